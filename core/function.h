@@ -1,0 +1,54 @@
+// The call table: what the call frame has to know about each function of the library. The interface compiler
+// writes one Function per declaration, and the exported functions are one line each around call().
+#pragma once
+
+#include "platform/table.h"
+#include <tanvoro/common.h>
+
+namespace tanvoro {
+
+/// What the frame tests before it lets a call through.
+enum class Checks : uint8_t {
+    Full,     // handle and ticket readable, handle valid, connection up
+    Lenient,  // handle and ticket readable: the functions that must reach a broken handle
+    Ticket,   // ticket readable; the function has no handle
+    Readable, // handle readable; runs on the caller's thread
+    None,     // nothing; runs on the caller's thread
+};
+
+enum class Returns : uint8_t { Result, Nothing, Int32, Text, Pointer };
+
+/// Calls a hand-written body with the arguments of the block and gives its return value.
+using Body = Slot (*)(const Slot *arguments);
+
+struct Function {
+    const char *name; // as the call trace writes it
+    Fields parameters;
+    Returns returns = Returns::Result;
+    Checks checks = Checks::Full;
+    bool ticketed = true;     // runs on a ticket, which is the last parameter
+    bool null_handle = false; // works without a server handle
+    bool exported = true;     // false: the remote form behind a hand-written function
+
+    const Procedure *procedure = nullptr; // remote functions
+    Body body = nullptr;                  // hand-written functions
+
+    // A function without a body of its own whose remote form also takes the handle's user name and password:
+    // the remote form, and the position of the user name among its parameters.
+    const Function *credentialed = nullptr;
+    uint8_t credentials = 0;
+};
+
+/// The call frame: traces, checks, runs the function on the caller's ticket or on one of its own, and returns
+/// what the function returned. Never throws.
+Slot call(const Function &function, const Slot *arguments) noexcept;
+
+/// What stands behind the frame, for the library's own code: runs the body, or makes one attempt of the remote
+/// call, on the calling thread and without trace and checks.
+Slot run(const Function &function, const Slot *arguments);
+
+/// Called by a body that has done something that must not happen twice, such as delivering print data: when its
+/// connection fails then, the frame returns that instead of running the body again after a reconnect.
+void do_not_repeat() noexcept;
+
+} // namespace tanvoro

@@ -1,0 +1,73 @@
+// Local files. Programs and this library name them in the Windows form; local_path() turns such a name into a path
+// of this system, and every open, list, create and delete goes through the functions here.
+#pragma once
+
+#include "platform/table.h"
+
+#include <string>
+#include <vector>
+
+namespace tanvoro {
+
+/// "\" becomes "/", and a drive letter becomes the root folder.
+TANVORO_CORE_API std::string local_path(const char *name);
+/// The folder that stands for the root of every drive and for the Windows directory: by default one in the user's
+/// data folder, made when it is first used. An empty text brings the default back.
+TANVORO_CORE_API void set_local_root(const std::string &folder);
+TANVORO_CORE_API std::string local_root();
+
+/// An open file; closed at the end of its life.
+class TANVORO_CORE_API LocalFile {
+public:
+    LocalFile() = default;
+    explicit LocalFile(int descriptor) noexcept : descriptor_(descriptor) {}
+    LocalFile(LocalFile &&other) noexcept : descriptor_(other.descriptor_) { other.descriptor_ = -1; }
+    LocalFile &operator=(LocalFile &&other) noexcept;
+    ~LocalFile();
+
+    explicit operator bool() const noexcept { return descriptor_ >= 0; }
+    int descriptor() const noexcept { return descriptor_; }
+
+    /// Bytes read at the offset, fewer only at the end of the file; -1 with errno set.
+    int64_t read_at(void *buffer, size_t size, int64_t offset) const noexcept;
+    /// Writes everything or fails: 0, or -1 with errno set.
+    int write(const void *buffer, size_t size) const noexcept;
+    /// -1 when it has none.
+    int64_t size() const noexcept;
+    /// Closes the file and tells whether everything reached it: 0, or -1 with errno set.
+    int close() noexcept;
+
+private:
+    int descriptor_ = -1;
+};
+
+/// Opens for reading. A folder cannot be opened (EISDIR). With `utf8` the name must be valid UTF-8 of at most 779
+/// UTF-16 units.
+TANVORO_CORE_API LocalFile open_for_reading(const char *name, bool utf8 = false);
+/// Creates the file or empties it, mode 0666.
+TANVORO_CORE_API LocalFile create_file(const char *name, bool utf8 = false);
+TANVORO_CORE_API bool valid_file_name(const char *name, bool utf8) noexcept;
+
+struct LocalEntry {
+    std::string name;
+    bool folder = false;
+    bool hidden = false;
+    int64_t size = -1;
+    int64_t modified = 0; // seconds since 1970
+};
+
+/// The folder's entries without "." and ".."; false when it cannot be read.
+TANVORO_CORE_API bool list_folder(const char *name, std::vector<LocalEntry> &entries);
+TANVORO_CORE_API bool local_entry(const char *name, LocalEntry &entry);
+
+// 0, or -1 with errno set.
+TANVORO_CORE_API int create_folder(const char *name) noexcept; // fails when it exists
+TANVORO_CORE_API int remove_folder(const char *name) noexcept; // must be empty
+TANVORO_CORE_API int remove_file(const char *name) noexcept;
+TANVORO_CORE_API int remove_tree(const char *name) noexcept; // follows no links
+TANVORO_CORE_API int copy_local_file(const char *from, const char *to) noexcept;
+
+/// Whether a name that came from the server may become part of a local path.
+TANVORO_CORE_API bool safe_name(const char *name) noexcept;
+
+} // namespace tanvoro

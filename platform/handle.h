@@ -1,0 +1,72 @@
+// The server handle's private half, and how it is found.
+#pragma once
+
+#include "platform/lock.h"
+#include "platform/table.h"
+#include <tanvoro/common.h>
+
+#include <atomic>
+#include <string>
+
+namespace tanvoro {
+
+/// The state of a connection that the public record has no room for. It lives from the first successful
+/// connection attempt (with auto-reconnect: from before the first attempt) to the full disconnect. Its texts are
+/// on the heap and belong to it.
+struct TanvoroServerHandleExtension {
+    char *protocol = nullptr;           // without its TLS suffix, NULL for the default
+    int32_t ssl_mode = 0;               // 0 plain, 1 TLS, 2 TLS when the server speaks it
+    std::atomic<int32_t> dl_push_capable{0};
+    std::atomic<int32_t> idle_timeout_secs{8};
+    std::atomic<int32_t> fubar{2222};   // 0 connected; anything else: broken, or not connected yet
+    int32_t custom_impose = 0;
+    int32_t meridor_codebase = 0;
+    int32_t rip_and_hold_generates_new_job = 0;
+    osa_mutex *fbsignal = nullptr;      // given when an auto-reconnecting link breaks
+    std::atomic<TanvoroNBTicket *> auto_reconnect_ticket{nullptr};
+    std::atomic<int32_t> copy_nb_input_buffers{0};
+    uint8_t domain_authenticated = 0;
+    char *application_name = nullptr;
+    char *application_key = nullptr;
+    int32_t utf8_connection_accepted = 0;
+    int32_t connect_utf8 = 0;
+    char *client_key = nullptr;
+    char *client_version = nullptr;
+    int32_t con_handle = 0;
+    std::atomic<int32_t> initial_event_received{0};
+    osa_mutex *event_init_mutex = nullptr;
+    char *dumpfile = nullptr;           // the handle's own call-trace file name; guarded by `texts`
+    std::atomic<bool> traced{false};    // whether there is a dumpfile
+    int32_t port = 0;
+    int32_t server_os_windows = 0;
+    osa_mutex *texts = nullptr;         // guards dumpfile and the handle's user name and password
+};
+
+/// The handle's extension record; NULL when the handle is NULL, does not point to itself or has none. Takes no
+/// lock and follows no pointer of a record whose `self` points elsewhere.
+TANVORO_CORE_API TanvoroServerHandleExtension *tanvoro_get_tshx(const TanvoroServerHandle *handle) noexcept;
+
+/// Stores a copy of the host name in the handle and attaches the extension record to it. What the handle held
+/// before is released.
+TANVORO_CORE_API void attach_extension(TanvoroServerHandle *handle, const char *hostname,
+                                       TanvoroServerHandleExtension *extension);
+/// Detaches the extension record and releases the host name.
+TANVORO_CORE_API void detach_extension(TanvoroServerHandle *handle) noexcept;
+
+/// A copy of the handle as copied events carry it: no password, and `self` points elsewhere, so that a call on it
+/// is refused.
+TANVORO_CORE_API void tanvoro_duplicateTanvoroServerHandle(TanvoroServerHandle **copy, const TanvoroServerHandle *handle);
+TANVORO_CORE_API void tanvoro_freeTanvoroServerHandle(TanvoroServerHandle *copy) noexcept;
+
+/// The handle's user name and password as they stand.
+struct Credentials {
+    std::string username;
+    std::string password;
+    ~Credentials();
+};
+TANVORO_CORE_API Credentials handle_credentials(const TanvoroServerHandle *handle);
+
+/// Whether `size` bytes at the address can be read.
+TANVORO_CORE_API bool readable(const void *address, size_t size) noexcept;
+
+} // namespace tanvoro

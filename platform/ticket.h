@@ -1,0 +1,117 @@
+// Tickets: calls that run on worker threads, their progress, results, cancels and callbacks.
+//
+// A ticket record is found by its ticket_id. Every operation answers 0 when it was done and non-zero for a
+// record that names no ticket, unless it says otherwise.
+#pragma once
+
+#include "platform/clock.h"
+#include "platform/table.h"
+#include <tanvoro/common.h>
+
+#include <functional>
+
+namespace tanvoro {
+
+using TicketCallback = void (*)(char *state);
+
+/// What runs on a ticket; its return value is the ticket's result.
+struct Work {
+    int32_t (*run)(void *state);
+    void *state;
+};
+
+/// Starts the work on a worker thread of its own and writes the record's ticket_id. The ticket's handle is the
+/// record's server_handle as it stands. TANVORO_RESULT_CANNOT_REUSE_NBTICKET when the record holds a ticket that
+/// was not released.
+TANVORO_CORE_API int32_t trpc_nb_spawn2(TanvoroNBTicket *ticket, Work work, const char *name);
+
+/// Runs the work on the calling thread, on a ticket of its own that lives as long, and returns its result.
+TANVORO_CORE_API int32_t nb_run(TanvoroNBTicket *ticket, Work work, const char *name);
+
+/// Waits for the end, stores what is asked for (NULL: not asked for) and releases the ticket.
+TANVORO_CORE_API int32_t nb_wait_check_progress_and_destroy(TanvoroNBTicket *ticket, float *percent, int32_t *count,
+                                                            int32_t *result);
+
+/// The percent and count last reported and the result: TANVORO_RESULT_PENDING until the function has returned,
+/// then, together with exactly 100 percent, what it returned. Outputs that are NULL are skipped.
+TANVORO_CORE_API int32_t nb_check_progress(TanvoroNBTicket *ticket, float *percent, int32_t *count, int32_t *result);
+/// Sets the percent, which may fall, and adds to the count. 1: the ticket is canceled.
+TANVORO_CORE_API int32_t nb_update_progress(TanvoroNBTicket *ticket, float percent, int32_t count_increment);
+/// Waits until the percent or the count has grown by its increment since this thread last read the ticket or
+/// waited on it; an increment of 0 or less is no condition. 0: reached, 2: canceled, 3: the function has ended.
+TANVORO_CORE_API int32_t nb_wait_for_progress(TanvoroNBTicket *ticket, float percent_increment,
+                                              int32_t count_increment, int32_t reserved);
+TANVORO_CORE_API int32_t nb_wait(TanvoroNBTicket *ticket);
+TANVORO_CORE_API int32_t nb_destroy(TanvoroNBTicket *ticket);
+TANVORO_CORE_API int32_t nb_cancel(TanvoroNBTicket *ticket);
+TANVORO_CORE_API int32_t nb_abandon(TanvoroNBTicket *ticket);
+/// Non-zero when the ticket, or one that it works for, is canceled.
+TANVORO_CORE_API int32_t nb_is_canceled(const TanvoroNBTicket *ticket) noexcept;
+TANVORO_CORE_API int32_t nb_check_canceled_oneshot(const TanvoroNBTicket *ticket) noexcept;
+/// Blocks until the ticket is canceled; returns at once when it is already.
+TANVORO_CORE_API int32_t nb_block_until_canceled(TanvoroNBTicket *ticket);
+/// Waits until the inner function has returned (its result), the outer ticket is canceled (-103) or the time is
+/// over (-102; 0 seconds: no limit).
+TANVORO_CORE_API int32_t nb_wait_on_nbt_or_cancel_or_timeout(TanvoroNBTicket *inner, TanvoroNBTicket *outer,
+                                                             int32_t seconds);
+
+/// Called once when the function has returned; at once when it had already.
+TANVORO_CORE_API int32_t nb_register_callback(TanvoroNBTicket *ticket, TicketCallback callback, char *state);
+TANVORO_CORE_API int32_t nb_register_aux_callback(TanvoroNBTicket *ticket, TicketCallback callback, char *state);
+/// Called when the percent or the count has grown by its step since the last call, and a last time when the
+/// function has returned. It runs without a lock held and never after a wait for the end has returned.
+TANVORO_CORE_API int32_t nb_register_progress_callback(TanvoroNBTicket *ticket, TicketCallback callback, char *state,
+                                                       float percent_step, int32_t count_step);
+
+/// How many running calls name the handle, beside `own` of them; never below 0.
+TANVORO_CORE_API int32_t nb_server_handle_in_use(const TanvoroServerHandle *handle, int32_t own);
+
+/// The cancel function of the bridge transport: always NULL, because there is no bridge.
+using BridgeCancel = void (*)(TanvoroNBTicket *ticket);
+TANVORO_CORE_API BridgeCancel get_bridge_nb_cancel_ticket_fn() noexcept;
+
+// Plain threads, which have no ticket.
+
+struct nb_thread;
+TANVORO_CORE_API int32_t nb_spawn_thread2(nb_thread **thread, void (*entry)(void *), void *argument);
+TANVORO_CORE_API void nb_wait_thread(nb_thread *thread) noexcept;
+
+// The ticket that a thread works for. A call that is started without a ticket belongs to it: canceling that
+// ticket reaches the call.
+
+/// The id of the ticket that the calling thread works for, -1 for none.
+TANVORO_CORE_API int32_t nb_current_ticket() noexcept;
+
+/// Makes the calling thread work for another ticket while it lives: a message callback for its subscription.
+class TANVORO_CORE_API TicketScope {
+public:
+    explicit TicketScope(int32_t ticket_id) noexcept;
+    ~TicketScope();
+    TicketScope(const TicketScope &) = delete;
+    TicketScope &operator=(const TicketScope &) = delete;
+
+private:
+    int32_t before_;
+};
+
+/// Something that waits on behalf of a ticket and must learn of its cancel: a remote call. While it lives,
+/// `wake` is called once, on the canceling thread, when the ticket or one that it works for is canceled (at once
+/// when it is already). `wake` must not block. The destructor returns only when no call of it runs.
+class TANVORO_CORE_API CancelHook {
+public:
+    CancelHook(int32_t ticket_id, void (*wake)(void *state), void *state);
+    ~CancelHook();
+    CancelHook(const CancelHook &) = delete;
+    CancelHook &operator=(const CancelHook &) = delete;
+
+private:
+    friend struct TicketRegistry;
+    void (*wake_)(void *);
+    void *state_;
+    int32_t ticket_id_;
+    CancelHook *next_ = nullptr;
+    CancelHook *previous_ = nullptr;
+    bool called_ = false;
+};
+
+} // namespace tanvoro

@@ -1,0 +1,167 @@
+"""Writes the public headers: one per family, `tanvoro.h` for all, and `blocking.h` for the unframed forms."""
+
+from __future__ import annotations
+
+import textwrap
+
+from model import Declared, Enumeration, Family, Function, Interface, Record
+
+PREAMBLE = """\
+#include <stddef.h>
+#include <stdint.h>
+
+/* Calling convention of the exported functions and of callbacks. */
+#if defined(_WIN32) && !defined(_WIN64)
+#define MSWSTDCALL __stdcall
+#else
+#define MSWSTDCALL
+#endif
+
+#if defined(_WIN32)
+#define TANVORO_API
+#else
+#define TANVORO_API __attribute__((visibility("default")))
+#endif
+
+/* An array of texts that a function only reads. */
+#if defined(__cplusplus)
+#define TANVORO_TEXTS const char *const *
+#else
+#define TANVORO_TEXTS char *const *
+#endif
+
+/* Short names for programs that use them; other libraries define some of these words too. */
+#if !defined(TANVORO_NO_SHORT_TYPES)
+typedef uint8_t boolean;
+typedef int32_t int32;
+typedef uint32_t uint32;
+typedef int64_t int64;
+typedef uint64_t uint64;
+typedef float float32;
+#endif
+"""
+
+
+def comment(text: str | None, indent: str = "") -> str:
+    if not text:
+        return ""
+    text = text.replace("*/", "* /")
+    lines = textwrap.wrap(text, 108 - len(indent))
+    if len(lines) == 1:
+        return f"{indent}/** {lines[0]} */\n"
+    body = "".join(f"{indent} * {line}\n" for line in lines)
+    return f"{indent}/**\n{body}{indent} */\n"
+
+
+class Headers:
+    def __init__(self, interface: Interface):
+        self.interface = interface
+
+    def prototype(self, name: str, parameters: list[Declared], returns: str) -> str:
+        start = f"TANVORO_API {self.returned(returns)}MSWSTDCALL {name}("
+        if not parameters:
+            return f"{start}void);\n"
+        lines = [start]
+        for d in parameters:
+            item = self.interface.c_parameter(d) + ("," if d is not parameters[-1] else ");")
+            if len(lines[-1]) + len(item) > 109:
+                lines.append("   ")
+            lines[-1] += item if lines[-1].endswith("(") else f" {item}"
+        return "\n".join(lines) + "\n"
+
+    @staticmethod
+    def returned(returns: str) -> str:
+        base = {"int32": "int32_t ", "char *": "const char *"}.get(returns, returns)
+        return base if base.endswith(("*", " ")) else f"{base} "
+
+    def function(self, f: Function) -> str:
+        says = f.says or ""
+        for d in f.parameters:
+            if d.size and d.pointer == "*" and d.direction == "out":
+                size = d.size_name if not d.size_name.isdigit() else f"{d.size}"
+                says += f" {d.name} has room for {size} bytes."
+            elif d.size and d.direction == "out":
+                size = d.size_name if not d.size_name.isdigit() else f"{d.size}"
+                says += f" Each entry of {d.name} has room for {size} bytes."
+        return comment(says) + self.prototype(f.name, f.parameters, f.returns)
+
+    def enumeration(self, e: Enumeration) -> str:
+        entries = ""
+        for v in e.values:
+            entries += comment(v.description or v.says, "    ")
+            entries += f"    {v.name} = {v.value},\n"
+        lookups = "".join(
+            f"/** The {what} of a {e.name}, a constant text; NULL for a value that has none. */\n"
+            f"TANVORO_API const char *MSWSTDCALL trpc_enum_{e.name}_get_{what}({e.name} enum_value);\n"
+            for what in ("name", "description")
+        )
+        return f"{comment(e.says or f'The values of {e.name}.')}enum {{\n{entries}}};\n\n{lookups}"
+
+    def record(self, r: Record) -> str:
+        fields = "".join(
+            comment(d.says, "    ") + f"    {self.interface.c_field(d)};\n" for d in r.fields
+        )
+        return f"{comment(r.says)}struct {r.name} {{\n{fields}}};\n"
+
+    def types(self) -> str:
+        """Every type's name: a family's functions may take what another family defines."""
+        enumerations = "".join(f"typedef int32_t {name};\n" for name in self.interface.enumerations)
+        records = "".join(f"typedef struct {name} {name};\n" for name in self.interface.records)
+        return f"{enumerations}\n{records}"
+
+    def family(self, family: Family) -> str:
+        shared = family.file == "common"
+        guard = f"TANVORO_{family.file.upper()}_H"
+        parts = [PREAMBLE, self.types()] if shared else ["#include <tanvoro/common.h>\n"]
+        parts += [comment(c.says) + f"#define {c.name} {c.value}\n" for c in family.constants]
+        parts.append('#ifdef __cplusplus\nextern "C" {\n#endif\n')
+        parts += [self.record(r) for r in family.records]
+        parts += [self.enumeration(e) for e in family.enumerations]
+        parts += [
+            self.function(f)
+            for f in family.functions
+            if f.framed and not f.planned and f.kind != "hidden"
+        ]
+        parts.append("#ifdef __cplusplus\n}\n#endif\n")
+        return self.guarded(guard, f"Kyrel print servers: {family.says}.", parts)
+
+    @staticmethod
+    def guarded(guard: str, says: str, parts: list[str]) -> str:
+        body = "\n".join(parts)
+        return f"/* {says} */\n#ifndef {guard}\n#define {guard}\n\n{body}\n#endif\n"
+
+    def everything(self) -> str:
+        includes = "".join(f"#include <tanvoro/{family.file}.h>\n" for family in self.interface.families)
+        return self.guarded("TANVORO_TANVORO_H", "Kyrel print servers: all function families.", [includes])
+
+    def blocking(self) -> str:
+        """The exports that run without call trace and handle checks."""
+        parts = ["#include <tanvoro/common.h>\n", '#ifdef __cplusplus\nextern "C" {\n#endif\n']
+        for name, f, parameters, returns in unframed_exports(self.interface):
+            says = (
+                f"{f.says}"
+                if not f.framed
+                else f"{f.name} without call trace, handle checks and ticket."
+                if name.startswith("trpc_blocking_")
+                else f"The remote form of {f.name}: traced and checked, but without what the library adds to it."
+            )
+            parts.append(comment(says) + self.prototype(name, parameters, returns))
+        name = "trpc_blocking_trpc_enum_TanvoroResult_get_name"
+        parts.append(
+            comment("trpc_enum_TanvoroResult_get_name without call trace.")
+            + f"TANVORO_API const char *MSWSTDCALL {name}(TanvoroResult enum_value);\n"
+        )
+        parts.append("#ifdef __cplusplus\n}\n#endif\n")
+        return self.guarded("TANVORO_BLOCKING_H", "Kyrel print servers: functions without the call frame.", parts)
+
+
+def unframed_exports(interface: Interface) -> list[tuple[str, Function, list[Declared], str]]:
+    """Name, function, parameters and return type of each export beside the functions themselves."""
+    result = []
+    for family in interface.families:
+        for f in family.functions:
+            if f.blocking and not f.planned:
+                result.append((f"trpc_blocking_{f.name}", f, f.parameters, f.returns))
+            if f.physical:
+                result.append((f"trpc_physical_{f.name}", f, f.remote or f.parameters, f.remote_returns))
+    return result
