@@ -100,6 +100,10 @@ struct Record {
     bool owns_server_handle = false; // copies of the record own a copy of its server handle
 };
 
+/// The description of a record by its C++ type; the interface compiler writes one for each.
+template <class T>
+const Record &record_of() noexcept;
+
 /// One argument of a call. A call's arguments are an array of these in declaration order.
 union Slot {
     uint64_t bits = 0;

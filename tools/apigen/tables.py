@@ -92,7 +92,9 @@ class Tables:
         """One header with the names of all tables."""
         lines = ["#pragma once\n", '#include "platform/table.h"', "#include <tanvoro/tanvoro.h>\n", "namespace tanvoro {\n"]
         lines += [f"extern const Enumeration {name}_enum;" for name in self.interface.enumerations]
-        lines += [f"extern const Record {name}_record;" for name in self.interface.records]
+        for name in self.interface.records:
+            lines.append(f"extern const Record {name}_record;")
+            lines.append(f"template <> inline const Record &record_of<{name}>() noexcept {{ return {name}_record; }}")
         for family in self.interface.families:
             lines.append(f"extern const Family {family.name}_family;")
             for f in family.functions:

@@ -1,0 +1,37 @@
+// What bodies get from their inner calls, and what they hand to the program.
+#pragma once
+
+#include "bodies/common.h"
+#include "platform/records.h"
+
+namespace tanvoro {
+
+/// A list of texts that an inner call returned, through the addresses of its two fields.
+struct TextList {
+    char **texts = nullptr;
+    int32_t count = 0;
+
+    TextList() = default;
+    TextList(const TextList &) = delete;
+    TextList &operator=(const TextList &) = delete;
+    ~TextList() { trpc_blocking_freeStringList(texts, count); }
+
+    /// NULL where the list has no text.
+    const char *operator[](int32_t index) const noexcept { return texts && index < count ? texts[index] : nullptr; }
+};
+
+/// Copies a record for the program; a copy of nothing is nothing.
+template <class T>
+TanvoroResult copy_out(T **copy, const T *record) {
+    if (!copy) return TANVORO_RESULT_OK;
+    *copy = copy_record(record);
+    return *copy || !record ? TANVORO_RESULT_OK : TANVORO_RESULT_SYSTEM_ERROR;
+}
+
+/// Copies an event for the program to keep.
+template <class Event>
+TanvoroResult duplicate_event(Event **copy, const Event *event) {
+    return copy && event ? copy_out(copy, event) : TANVORO_RESULT_BAD_PARAM;
+}
+
+} // namespace tanvoro

@@ -1,0 +1,67 @@
+#include "api/subscription.h"
+
+#include "platform/ticket.h"
+#include "platform/trace.h"
+
+#include <algorithm>
+
+namespace tanvoro {
+
+Subscription::Subscription(TanvoroServerHandle *server, TanvoroNBTicket *ticket, Handler handler)
+    : server_(server), ticket_(ticket), handler_(std::move(handler)), uid_(server->uid) {}
+
+Subscription::~Subscription() {
+    stop_listening();
+    for (const int32_t code : codes_) con_unset_interest(server_, uid_, code, 1, 0, server_->is_encrypted);
+}
+
+void Subscription::ask_for(std::initializer_list<int32_t> codes) {
+    codes_.reserve(codes_.size() + codes.size());
+    for (const int32_t code : codes) {
+        con_set_interest(server_, uid_, code, 1, 0, server_->is_encrypted);
+        codes_.push_back(code);
+    }
+}
+
+void Subscription::listen() {
+    listening_ = true;
+    con_add_callback(uid_, receive, this);
+}
+
+void Subscription::stop_listening() noexcept {
+    if (std::exchange(listening_, false)) con_delete_callback(uid_, receive, this);
+}
+
+void Subscription::report_ready() {
+    nb_update_progress(ticket_, 0.1f, 1);
+}
+
+bool Subscription::wait_for_cancel() {
+    return nb_block_until_canceled(ticket_) == 0;
+}
+
+bool Subscription::count_event() {
+    return nb_update_progress(ticket_, 0.0f, 1) == 0;
+}
+
+void Subscription::receive(TanvoroConMessage *message, void *subscription) noexcept {
+    auto &self = *static_cast<Subscription *>(subscription);
+    const TicketScope scope(self.ticket_->ticket_id);
+    try {
+        self.handler_(self, *message);
+    } catch (...) { // out of memory, or a callback of the program's that throws: this event is lost
+        tanvoro_trace("an event of message code %d could not be delivered\n", message->code);
+    }
+}
+
+const char *MessageTexts::next() noexcept {
+    if (left_ == 0) return "";
+    const char *text = next_;
+    const size_t length = strnlen(text, left_);
+    const size_t taken = std::min(length + 1, left_);
+    next_ += taken;
+    left_ -= taken;
+    return text;
+}
+
+} // namespace tanvoro
