@@ -2,7 +2,7 @@
 #pragma once
 
 #include "bodies/common.h"
-#include "platform/records.h"
+#include "platform/owner.h"
 
 namespace tanvoro {
 

@@ -20,7 +20,7 @@
 #pragma once
 
 #include "platform/connection.h"
-#include "platform/records.h"
+#include "platform/owner.h"
 
 #include <functional>
 #include <initializer_list>

@@ -1,4 +1,4 @@
-// Records by their C++ type: copies, frees and owners, for both ends of the wire.
+// Owners of records and other blocks on the core heap, by their C++ type, for both ends of the wire.
 #pragma once
 
 #include "platform/codec.h"
