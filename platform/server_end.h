@@ -13,9 +13,9 @@ namespace tanvoro {
 
 struct ListenOptions {
     std::string address = "127.0.0.1";
-    int port = 0;                  // 0 picks a free one
-    std::string pipe;              // not empty: listens on this local pipe instead
-    std::string certificate_file;  // not empty: TLS with this certificate chain and key (PEM)
+    int port = 0;                 // 0 picks a free one
+    std::string pipe;             // not empty: listens on this local pipe instead
+    std::string certificate_file; // not empty: TLS with this certificate chain and key (PEM)
     std::string key_file;
 };
 
@@ -38,6 +38,11 @@ struct Request {
     int32_t code = 0;
     bool wanted = false;
 };
+
+// The connection's own calls have no tables; their names stand for these bytes:
+//   "trpc_get_fingerprints"    reply: a line "PROCEDURE FIRST SECOND\n" for each procedure that the server has
+//   "CON_report_event"         request: con handle, code, arg1, arg2, arg3 (int32 each), then the payload
+//   "get_server_status_event"  no data; message 76000 follows on this connection (arg2 1: asleep, 2: awake)
 
 /// One client's connection. receive() belongs to one thread; everything else may be called from any.
 class TANVORO_CORE_API ServerEnd {
@@ -74,9 +79,9 @@ class TANVORO_CORE_API Listener {
 public:
     virtual ~Listener() = default;
     virtual int port() const noexcept = 0;
-    /// Waits for a client and gives its connection; the greeting happens in the first receive(). nullptr once
-    /// stopped.
-    virtual std::unique_ptr<ServerEnd> accept(const Welcome &welcome) = 0;
+    /// Waits for a client and gives its connection; the greeting happens in the first receive(). `welcome` is asked
+    /// once the client has come. nullptr once stopped.
+    virtual std::unique_ptr<ServerEnd> accept(const std::function<Welcome()> &welcome) = 0;
     virtual void stop() noexcept = 0;
 };
 
