@@ -16,27 +16,43 @@ inline constexpr int record_depth_max = 256;
 
 /// Failure codes of the engine, which share their range with those of a remote call (connection.h).
 enum CodecFailure : int32_t {
+    codec_null_input = -41,  // TANVORO_RESULT_PARAMETER_MAY_NOT_BE_NULL, which is also the call's result
     codec_bad_count = -88,   // a count that is negative
-    codec_undecodable = -89, // bytes that do not fit the fields
+    codec_undecodable = -89, // bytes that do not fit the fields, or records that nest too deep
 };
+
+// A text, a record, an array or an entry of an array that is NULL at one end is NULL at the other. An array has as
+// many elements as its count says; only inside a record may it be absent whatever the count. Running out of memory
+// throws std::bad_alloc, and what had been made is released.
 
 // The client's end.
 
-/// Packs the inputs of a call, and for each output whether the caller wants it. 0, or codec_bad_count when an
-/// array's count is negative.
+/// Packs the inputs of a call, and for each output whether the caller wants it. 0; codec_bad_count when a count is
+/// negative; codec_null_input when an array with a positive count, a count that is also an output, or a session is
+/// missing; codec_undecodable when records nest deeper than the other end takes.
 TANVORO_CORE_API int32_t trpc_client_trpc_sprintf(Buffer &request, Fields parameters, const Slot *arguments);
 
-/// Unpacks a reply into the result (none for a version query) and into the caller's outputs. When the bytes do
-/// not fit it writes no output, releases what it had made and answers codec_undecodable.
+/// Unpacks a reply into the result (none for a version query) and into the caller's outputs; outputs that are NULL
+/// are dropped. Arrays in the caller's memory are cut to the count that was passed in, and the count that is stored
+/// is that of the elements stored. When the bytes do not fit it writes no output, releases what it had made and
+/// answers codec_undecodable; so it does for a text that is too long for the caller's buffer and may not be cut,
+/// which leaves an empty text there.
 TANVORO_CORE_API int32_t trpc_client_trpc_sscanf(std::span<const uint8_t> reply, const Procedure &procedure,
                                                  int32_t *result, const Slot *arguments);
 
 // The server's end, and input snapshots: arguments that the engine makes itself.
 
-/// The arguments of a call in memory of its own: inputs as they were packed, and room for the outputs that the
-/// caller wants (NULL for the others).
+/// The arguments of a call in memory of its own. At the server's end: the inputs as they were packed, and room for the
+/// outputs that the caller wants (NULL for the others), which the server's code fills as a procedure fills its
+/// caller's; what it allocates for them comes from the core heap. A session is a record with its session_id, the
+/// server handle and the ticket are NULL. The block releases everything that it holds, the outputs included.
 class TANVORO_CORE_API ArgumentBlock {
 public:
+    /// The arguments with copies of the inputs, for work that goes on after the caller has got its thread back.
+    /// Everything else stays the caller's own: outputs, counts that are also outputs, handles, the ticket, opaque
+    /// pointers, callbacks, and the records that a function releases.
+    static ArgumentBlock snapshot(Fields parameters, const Slot *arguments);
+
     ArgumentBlock() = default;
     ArgumentBlock(ArgumentBlock &&) noexcept;
     ArgumentBlock &operator=(ArgumentBlock &&) noexcept;
@@ -47,12 +63,13 @@ public:
     Fields parameters() const noexcept { return parameters_; }
 
 private:
-    friend TANVORO_CORE_API int32_t trpc_client_trpc_sscanf_with_alloc_tail(std::span<const uint8_t>, Fields,
-                                                                           ArgumentBlock &);
-    void release() noexcept;
+    friend class BlockReader;
+    explicit ArgumentBlock(Fields parameters);
+    void release(size_t index) noexcept;
 
     Fields parameters_;
-    Slot *slots_ = nullptr; // the slots, behind them the places of the outputs
+    Slot *slots_ = nullptr; // the slots, behind them room for what they point to
+    bool snapshot_ = false;
 };
 
 /// Unpacks what trpc_client_trpc_sprintf packed. 0 or codec_undecodable.
