@@ -65,7 +65,7 @@ int32_t answered_count(Fields parameters, size_t index, const Slot *arguments, i
 }
 
 void encode_output(Encoder &reply, Fields parameters, size_t index, const Slot *arguments) {
-    static constexpr Slot nothing;
+    static constexpr Slot nothing{};
     const Field &parameter = parameters[index];
     const void *value = place(parameter, arguments[index]);
     if (!value) value = &nothing;

@@ -42,8 +42,8 @@ TANVORO_CORE_API int32_t trpc_client_trpc_sscanf(std::span<const uint8_t> reply,
 
 // The server's end, and input snapshots: arguments that the engine makes itself.
 
-/// The arguments of a call in memory of its own. At the server's end: the inputs as they were packed, and room for the
-/// outputs that the caller wants (NULL for the others), which the server's code fills as a procedure fills its
+/// The arguments of a call in memory of its own. At the server's end: the inputs as they were packed, and room for
+/// the outputs that the caller wants (NULL for the others), which the server's code fills as a procedure fills its
 /// caller's; what it allocates for them comes from the core heap. A session is a record with its session_id, the
 /// server handle and the ticket are NULL. The block releases everything that it holds, the outputs included.
 class TANVORO_CORE_API ArgumentBlock {
@@ -73,11 +73,12 @@ private:
 };
 
 /// Unpacks what trpc_client_trpc_sprintf packed. 0 or codec_undecodable.
-TANVORO_CORE_API int32_t trpc_client_trpc_sscanf_with_alloc_tail(std::span<const uint8_t> request, Fields parameters,
-                                                                 ArgumentBlock &block);
+TANVORO_CORE_API int32_t trpc_client_trpc_sscanf_with_alloc_tail(std::span<const uint8_t> request,
+                                                                 Fields parameters, ArgumentBlock &block);
 
 /// Packs a reply: the result (not for a version query) and the outputs that are wanted.
-TANVORO_CORE_API void encode_reply(Buffer &reply, const Procedure &procedure, int32_t result, const Slot *arguments);
+TANVORO_CORE_API void encode_reply(Buffer &reply, const Procedure &procedure, int32_t result,
+                                   const Slot *arguments);
 
 // Records.
 

@@ -57,14 +57,14 @@ public:
     }
 
     void record(const Record &record, const void *value) {
-        if (depth_ == record_depth_max && value) fail(codec_undecodable);
         ++depth_;
-        while (value && failure_ == 0) {
-            number<uint8_t>(1);
-            value = fields(record, value);
+        for (const void *place = &value; place && failure_ == 0;) { // one round for each record of a chain
+            const void *link = load<const void *>(place);
+            number<uint8_t>(link != nullptr);
+            if (link && depth_ > record_depth_max) fail(codec_undecodable);
+            place = link ? fields(record, link) : nullptr;
         }
         --depth_;
-        number<uint8_t>(0);
     }
 
 private:
@@ -94,14 +94,14 @@ private:
         }
     }
 
-    /// Gives the next record of the chain.
+    /// Gives the place of the next record of a chain, NULL for a record that is in none.
     const void *fields(const Record &record, const void *value) {
         const void *next = nullptr;
         for (size_t i = record.fields.size(); i-- > 0;) {
             const Field &field = record.fields[i];
             const void *place = field_place(field, value);
             if (links(record, field))
-                next = load<const void *>(place);
+                next = place;
             else
                 this->value(field, place, count_in(record, field, value));
         }
