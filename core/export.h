@@ -3,8 +3,6 @@
 
 #include "core/function.h"
 
-#include <new>
-
 namespace tanvoro {
 
 /// The name or the description of an enumeration's value, NULL for a value outside the table.
@@ -26,13 +24,13 @@ inline void store_version(const Family &family, int32_t *major, int32_t *minor) 
 /// Runs the body of an export that has no frame: no exception may reach the program.
 template <class Result, class Work>
 Result guarded(Work work) noexcept {
+    TanvoroResult failure = TANVORO_RESULT_LIBRARIES_NOT_COMPATIBLE;
     try {
-        return work();
-    } catch (const std::bad_alloc &) {
-        if constexpr (std::is_integral_v<Result>) return TANVORO_RESULT_OUT_OF_MEMORY;
+        if (core_library_fits) return work();
     } catch (...) {
-        if constexpr (std::is_integral_v<Result>) return TANVORO_RESULT_GENERAL_FAILURE;
+        failure = result_of_exception();
     }
+    if constexpr (std::is_integral_v<Result>) return failure;
     return Result();
 }
 

@@ -29,6 +29,7 @@ struct Function {
     bool ticketed = true;     // runs on a ticket, which is the last parameter
     bool null_handle = false; // works without a server handle
     bool exported = true;     // false: the remote form behind a hand-written function
+    bool once = false;        // the request must not go out twice: it deletes what was added since
 
     const Procedure *procedure = nullptr; // remote functions
     Body body = nullptr;                  // hand-written functions
@@ -40,12 +41,19 @@ struct Function {
 };
 
 /// The call frame: traces, checks, runs the function on the caller's ticket or on one of its own, and returns
-/// what the function returned. Never throws.
-Slot call(const Function &function, const Slot *arguments) noexcept;
+/// what the function returned. Never throws. The frame may change the block: it puts its own ticket in.
+Slot call(const Function &function, Slot *arguments) noexcept;
 
 /// What stands behind the frame, for the library's own code: runs the body, or makes one attempt of the remote
 /// call, on the calling thread and without trace and checks.
 Slot run(const Function &function, const Slot *arguments);
+
+/// The result of a call that ended with the exception that is being handled: out of memory, or a general failure.
+TanvoroResult result_of_exception() noexcept;
+
+/// Whether the core library that was found at load is the one that this library was built for. Every call is refused
+/// when it is not.
+extern const bool core_library_fits;
 
 /// Called by a body that has done something that must not happen twice, such as delivering print data: when its
 /// connection fails then, the frame returns that instead of running the body again after a reconnect.

@@ -42,6 +42,16 @@ struct TanvoroServerHandleExtension {
     osa_mutex *texts = nullptr;         // guards dumpfile and the handle's user name and password
 };
 
+/// Reads or writes a field of the public record that changes while calls run on the handle: uid, timeout_seconds ...
+template <class T>
+T read_shared(const T &field) noexcept {
+    return __atomic_load_n(&field, __ATOMIC_RELAXED);
+}
+template <class T>
+void write_shared(T &field, std::type_identity_t<T> value) noexcept {
+    __atomic_store_n(&field, value, __ATOMIC_RELAXED);
+}
+
 /// The handle's extension record; NULL when the handle is NULL, does not point to itself or has none. Takes no
 /// lock and follows no pointer of a record whose `self` points elsewhere.
 TANVORO_CORE_API TanvoroServerHandleExtension *tanvoro_get_tshx(const TanvoroServerHandle *handle) noexcept;

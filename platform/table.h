@@ -81,7 +81,7 @@ struct Field {
     bool masked = false;     // the call trace shows asterisks in place of its value
     bool cut = false;        // output text: one that is too long for the caller's buffer is cut, not refused
     bool kept = false;       // parameter: an input snapshot passes the caller's own record on, not a copy
-    uint8_t levels = 0;      // record parameters: the number of "*" in the declaration
+    uint8_t levels = 0;      // parameters that point to a record or to a handle's place: the number of "*"
 
     int16_t count = -1;    // position of the field that holds the number of elements, -1 when there is none
     uint32_t offset = 0;   // record fields: offset in the record

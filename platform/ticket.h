@@ -18,6 +18,7 @@ using TicketCallback = void (*)(char *state);
 struct Work {
     int32_t (*run)(void *state);
     void *state;
+    bool remote_call = false; // makes one remote call and nothing else
 };
 
 /// Starts the work on a worker thread of its own and writes the record's ticket_id. The ticket's handle is the
@@ -44,6 +45,8 @@ TANVORO_CORE_API int32_t nb_wait_for_progress(TanvoroNBTicket *ticket, float per
 TANVORO_CORE_API int32_t nb_wait(TanvoroNBTicket *ticket);
 TANVORO_CORE_API int32_t nb_destroy(TanvoroNBTicket *ticket);
 TANVORO_CORE_API int32_t nb_cancel(TanvoroNBTicket *ticket);
+/// Whether a remote call runs on the ticket, and nothing else: one that a dedicated thread serves cannot be canceled.
+TANVORO_CORE_API bool nb_runs_remote_call(const TanvoroNBTicket *ticket) noexcept;
 TANVORO_CORE_API int32_t nb_abandon(TanvoroNBTicket *ticket);
 /// Non-zero when the ticket, or one that it works for, is canceled.
 TANVORO_CORE_API int32_t nb_is_canceled(const TanvoroNBTicket *ticket) noexcept;

@@ -36,7 +36,10 @@ TANVORO_CORE_API char tanvoro_printable_char(uint8_t byte) noexcept;
 
 // Versions, start and stop.
 
-/// Non-zero when a client library with this release tag fits this one.
+/// The phrase by which the client library and this one know that they belong together.
+inline constexpr char core_phrase[] = "twelve quiet rolls";
+static_assert(sizeof core_phrase == 18 + 1);
+/// Non-zero when a client library with this release tag and phrase fits this one.
 TANVORO_CORE_API int32_t tanvoro_core_check_lib_version(const char *release, const char *phrase) noexcept;
 TANVORO_CORE_API const char *tanvoro_core_report_version() noexcept;
 TANVORO_CORE_API int32_t _tanvoro_initialize() noexcept;

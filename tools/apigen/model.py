@@ -133,6 +133,7 @@ class Function:
     checks: str = "full"
     planned: bool = False
     one_way: bool = False
+    once: bool = False  # a broken connection does not make the frame send the request again
     null_handle: bool = False
     blocking: bool = False  # the untraced form is exported as trpc_blocking_<name>
     physical: bool = False  # the traced remote form is exported as trpc_physical_<name>

@@ -255,7 +255,7 @@ class FamilyParser:
                     f.remote, _, _ = self.parameters()
                     if t.accept("->"):
                         f.remote_returns = self.returned()
-            elif t.text in ("planned", "one_way", "null_handle", "blocking", "physical"):
+            elif t.text in ("planned", "one_way", "once", "null_handle", "blocking", "physical"):
                 setattr(f, t.text, True)
                 t.at += 1
             elif t.accept("unframed"):

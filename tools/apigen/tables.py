@@ -3,7 +3,7 @@
 from __future__ import annotations
 
 from headers import unframed_exports
-from model import Declared, Family, Function, Interface
+from model import HANDLES, Declared, Family, Function, Interface
 
 
 def quote(text: str | None) -> str:
@@ -45,7 +45,7 @@ class Tables:
         for mark in ("credential", "masked", "cut", "kept"):
             if getattr(d, mark):
                 items.append(f".{mark} = true")
-        if kind == "Record" and not record:
+        if not record and (kind == "Record" or d.base in HANDLES and kind == "Opaque"):
             items.append(f".levels = {d.pointer.count('*')}")
         if d.count is not None:
             items.append(f".count = {[s.name for s in siblings].index(d.count)}")
@@ -165,9 +165,9 @@ class Tables:
     @staticmethod
     def slots(parameters: list[Declared]) -> str:
         if not parameters:
-            return "    const Slot *arguments = nullptr;\n"
+            return "    Slot *arguments = nullptr;\n"
         items = ", ".join(f"slot({d.name})" for d in parameters)
-        return f"    const Slot arguments[] = {{{items}}};\n"
+        return f"    Slot arguments[] = {{{items}}};\n"
 
     def unpacked(self, parameters: list[Declared]) -> str:
         return ", ".join(f"argument<{self.interface.c_type(d)}>(a[{i}])" for i, d in enumerate(parameters))
@@ -211,6 +211,8 @@ class Tables:
             items.append(".ticketed = false")
         if f.null_handle:
             items.append(".null_handle = true")
+        if f.once:
+            items.append(".once = true")
         if physical:
             items += [".exported = false", f".procedure = &{f.procedure}_procedure"]
         elif f.has_body:
@@ -296,7 +298,7 @@ class Tables:
         body = self.wrapper(name, f"call({function}, arguments)", parameters, returns)
         head, rest = body.split("(", 1)
         kind = head[: -len(name)]
-        rest = rest.replace("const Slot", "const tanvoro::Slot").replace("slot(", "tanvoro::slot(")
+        rest = rest.replace("Slot ", "tanvoro::Slot ").replace("slot(", "tanvoro::slot(")
         rest = rest.replace("return argument<", "return tanvoro::argument<").replace("call(", "tanvoro::call(")
         rest = rest.replace(f"({function},", f"(tanvoro::{function},")
         return f"TANVORO_API {kind}MSWSTDCALL {name}({rest}"
