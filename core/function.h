@@ -51,8 +51,8 @@ Slot run(const Function &function, const Slot *arguments);
 /// The result of a call that ended with the exception that is being handled: out of memory, or a general failure.
 TanvoroResult result_of_exception() noexcept;
 
-/// Whether the core library that was found at load is the one that this library was built for. Every call is refused
-/// when it is not.
+/// Whether the core library that was found at load is the one that this library was built for. Every call is
+/// refused when it is not.
 extern const bool core_library_fits;
 
 /// Called by a body that has done something that must not happen twice, such as delivering print data: when its

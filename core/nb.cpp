@@ -1,0 +1,128 @@
+// The ticket functions: they check the ticket record and put the question to the core library's tickets.
+#include "bodies/nb.h"
+#include "platform/handle.h"
+#include "platform/ticket.h"
+
+namespace tanvoro {
+
+namespace {
+
+TanvoroResult check(const TanvoroNBTicket *ticket) noexcept {
+    if (!readable(ticket, sizeof *ticket)) return TANVORO_RESULT_INVALID_HANDLE;
+    return ticket->ticket_id == -1 ? TANVORO_RESULT_BAD_PARAM : TANVORO_RESULT_OK;
+}
+
+/// The result of an operation whose answer is 0 when it was done.
+TanvoroResult done(int32_t answer) noexcept {
+    return answer == 0 ? TANVORO_RESULT_OK : TANVORO_RESULT_BAD_PARAM;
+}
+
+/// Checks the ticket and carries the operation out on it.
+template <class... Parameters, class... Arguments>
+TanvoroResult apply(int32_t (*operation)(TanvoroNBTicket *, Parameters...), TanvoroNBTicket *ticket,
+                    Arguments... arguments) {
+    const TanvoroResult result = check(ticket);
+    return result == TANVORO_RESULT_OK ? done(operation(ticket, arguments...)) : result;
+}
+
+template <class... Parameters, class... Arguments>
+TanvoroResult register_callback(int32_t (*operation)(TanvoroNBTicket *, TicketCallback, Parameters...),
+                                TanvoroNBTicket *ticket, TicketCallback callback, Arguments... arguments) {
+    const TanvoroResult result = check(ticket);
+    if (result != TANVORO_RESULT_OK) return result;
+    return callback ? done(operation(ticket, callback, arguments...)) : TANVORO_RESULT_PARAMETER_MAY_NOT_BE_NULL;
+}
+
+/// A server that gives the connection a thread of its own does not hear of a cancel while that thread works.
+bool cannot_cancel(const TanvoroNBTicket *ticket) noexcept {
+    return ticket->server_handle && nb_runs_remote_call(ticket) &&
+           read_shared(ticket->server_handle->dedicated_thread);
+}
+
+} // namespace
+
+TanvoroResult trpc_blocking_NB_zero(TanvoroNBTicket *ticket) {
+    if (!ticket) return TANVORO_RESULT_INVALID_HANDLE;
+    *ticket = {-1, nullptr};
+    return TANVORO_RESULT_OK;
+}
+
+TanvoroResult trpc_blocking_NB_checkTicket(TanvoroNBTicket *ticket, float *percent, int32_t *count,
+                                           TanvoroResult *result) {
+    return apply(nb_check_progress, ticket, percent, count, result);
+}
+
+TanvoroResult trpc_blocking_NB_block(TanvoroNBTicket *ticket) {
+    return apply(nb_wait, ticket);
+}
+
+TanvoroResult trpc_blocking_NB_blockAndCheck(TanvoroNBTicket *ticket, TanvoroResult *result) {
+    const TanvoroResult waited = trpc_blocking_NB_block(ticket);
+    return waited == TANVORO_RESULT_OK ? trpc_blocking_NB_checkTicket(ticket, nullptr, nullptr, result) : waited;
+}
+
+TanvoroResult trpc_blocking_NB_waitForProgress(TanvoroNBTicket *ticket, float percent_increment,
+                                               int32_t count_increment) {
+    return apply(nb_wait_for_progress, ticket, percent_increment, count_increment, 0);
+}
+
+TanvoroResult trpc_blocking_NB_updateProgress(TanvoroNBTicket *ticket, float percent, int32_t count) {
+    float reached = 0;
+    int32_t counted = 0;
+    TanvoroResult result = trpc_blocking_NB_checkTicket(ticket, &reached, &counted, nullptr);
+    const bool further = percent > reached;
+    if (result != TANVORO_RESULT_OK || (!further && count <= counted)) return result;
+    const int64_t more = count > counted ? int64_t{count} - counted : 0;
+    const int32_t increment = more > INT32_MAX ? INT32_MAX : static_cast<int32_t>(more);
+    const int32_t answer = nb_update_progress(ticket, further ? percent : reached, increment);
+    return answer == 1 ? TANVORO_RESULT_CANCELED : done(answer);
+}
+
+TanvoroResult trpc_blocking_NB_cancel(TanvoroNBTicket *ticket) {
+    TanvoroResult result = check(ticket);
+    if (result != TANVORO_RESULT_OK) return result;
+    result = cannot_cancel(ticket) ? TANVORO_RESULT_BUSY : done(nb_cancel(ticket));
+    if (const BridgeCancel cancel_on_bridge = get_bridge_nb_cancel_ticket_fn()) cancel_on_bridge(ticket);
+    return result;
+}
+
+TanvoroResult trpc_blocking_NB_destroy(TanvoroNBTicket *ticket) {
+    if (const TanvoroResult result = check(ticket); result != TANVORO_RESULT_OK) return result;
+    nb_wait(ticket);
+    if (nb_destroy(ticket) != 0) return TANVORO_RESULT_BAD_PARAM;
+    return trpc_blocking_NB_zero(ticket);
+}
+
+TanvoroResult trpc_blocking_NB_abandon(TanvoroNBTicket *ticket) {
+    return apply(nb_abandon, ticket);
+}
+
+TanvoroResult trpc_blocking_NB_cancel_block_destroy(TanvoroNBTicket *ticket) {
+    trpc_blocking_NB_cancel(ticket);
+    trpc_blocking_NB_block(ticket);
+    return trpc_blocking_NB_destroy(ticket);
+}
+
+TanvoroResult trpc_blocking_NB_registerCallback(TanvoroNBTicket *ticket, char *local_state,
+                                                void(MSWSTDCALL *callback)(char *)) {
+    return register_callback(nb_register_callback, ticket, callback, local_state);
+}
+
+TanvoroResult trpc_blocking_NB_registerAuxCallback(TanvoroNBTicket *ticket, char *local_state,
+                                                   void(MSWSTDCALL *callback)(char *)) {
+    return register_callback(nb_register_aux_callback, ticket, callback, local_state);
+}
+
+TanvoroResult trpc_blocking_NB_registerProgressCallback(TanvoroNBTicket *ticket, float percent_step,
+                                                        int32_t count_step, char *local_state,
+                                                        void(MSWSTDCALL *callback)(char *)) {
+    return register_callback(nb_register_progress_callback, ticket, callback, local_state, percent_step,
+                             count_step);
+}
+
+TanvoroResult trpc_blocking_NB_spawn(TanvoroResult(MSWSTDCALL *callback)(void *), void *local_state,
+                                     TanvoroNBTicket *) {
+    return callback ? callback(local_state) : TANVORO_RESULT_PARAMETER_MAY_NOT_BE_NULL;
+}
+
+} // namespace tanvoro

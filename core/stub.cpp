@@ -1,0 +1,140 @@
+// The remote call behind the frame.
+#include "core/attempt.h"
+
+#include "platform/connection.h"
+
+#include <algorithm>
+#include <string>
+#include <vector>
+
+namespace tanvoro {
+
+namespace {
+
+constexpr char same_fingerprint[] = "match"; // sent in place of a fingerprint that the server is known to have
+
+Outcome failed(TanvoroResult result) noexcept {
+    return {slot(result), false};
+}
+
+Outcome returned(TanvoroResult result) noexcept {
+    return {slot(result), result == TANVORO_RESULT_OK};
+}
+
+/// The request is a copy of everything that the caller sends, secrets included.
+struct Request : Buffer {
+    bool secret = false;
+    ~Request() {
+        if (secret) explicit_bzero(data(), size());
+    }
+};
+
+bool carries_secret(Fields parameters) noexcept {
+    return std::ranges::any_of(parameters,
+                               [](const Field &f) { return f.credential && f.direction != Direction::Out; });
+}
+
+/// A session that a call opens belongs to the call's connection as soon as the server has answered.
+void bind_session(Fields parameters, const Slot *arguments, TanvoroServerHandle *server) noexcept {
+    for (size_t i = 0; i < parameters.size(); i++)
+        if (parameters[i].type == Type::Session && parameters[i].direction == Direction::Out &&
+            arguments[i].pointer)
+            argument<TanvoroSessionHandle *>(arguments[i])->server_handle = server;
+}
+
+/// Calls the server's own implementation, for a handle whose server lives in this process.
+Outcome call_in_process(const Procedure &procedure, const Slot *arguments) {
+    const InProcessFunction implementation =
+        trpc_lpc_lookup((std::string("trpc_actual_") + procedure.name).c_str());
+    return implementation ? returned(implementation(procedure, arguments))
+                          : failed(TANVORO_RESULT_FUNCTION_NOT_AVAILABLE);
+}
+
+Outcome call_remote(const Function &function, const Slot *arguments) {
+    const Procedure &procedure = *function.procedure;
+    TanvoroServerHandle *server = server_of(function, arguments);
+    if (!server) return failed(TANVORO_RESULT_INVALID_HANDLE);
+    TanvoroNBTicket *ticket = ticket_of(function, arguments);
+    if (function.exported && !ticket && read_shared(server->use_lpc)) return call_in_process(procedure, arguments);
+
+    const char *fingerprint = procedure.second_fingerprint;
+    if (procedure.answer != Answer::None) {
+        const int32_t verdict = trpc_client_fingerprint_lookup(server, procedure);
+        if (verdict == 0) return failed(TANVORO_RESULT_FUNCTION_NOT_COMPATIBLE);
+        if (verdict == 1) fingerprint = same_fingerprint;
+    }
+
+    Request request;
+    request.secret = carries_secret(procedure.parameters);
+    int32_t code = trpc_client_trpc_sprintf(request, procedure.parameters, arguments);
+    if (code == codec_null_input) return failed(TANVORO_RESULT_PARAMETER_MAY_NOT_BE_NULL);
+    Buffer reply;
+    if (code >= 0) {
+        if (function.once) do_not_repeat();
+        const TanvoroServerHandleExtension *extension = tanvoro_get_tshx(server);
+        code = trpc_call(read_shared(server->uid),
+                         {.name = procedure.name,
+                          .request = request.bytes(),
+                          .major = procedure.family->major,
+                          .minor = procedure.family->minor,
+                          .timeout_seconds = read_shared(server->timeout_seconds),
+                          .idle_timeout_seconds = extension ? extension->idle_timeout_secs.load() : 0,
+                          .one_way = procedure.one_way,
+                          .sealed = request.secret,
+                          .fingerprint = fingerprint,
+                          .ticket = ticket},
+                         reply);
+    }
+    int32_t result = TANVORO_RESULT_OK;
+    if (code >= 0) {
+        bind_session(procedure.parameters, arguments, server);
+        if (procedure.one_way) return returned(result);
+        code = trpc_client_trpc_sscanf(reply.bytes(), procedure, &result, arguments);
+    }
+    if (code < 0) return failed(tanvoro_client_trpc_map_return_codes(code, server, procedure.name));
+    return {slot(result), true};
+}
+
+/// Makes the remote call behind a function that leaves out the user name and password: they are the handle's.
+Outcome call_with_credentials(const Function &function, const Slot *arguments) {
+    TanvoroServerHandle *server = server_of(function, arguments);
+    if (!server) return failed(TANVORO_RESULT_INVALID_HANDLE);
+    for (size_t i = 0; i < function.parameters.size(); i++) // nobody could close the session
+        if (function.parameters[i].type == Type::Session && !arguments[i].pointer)
+            return failed(TANVORO_RESULT_INVALID_HANDLE);
+    const Credentials credentials = handle_credentials(server);
+    const Slot *end = arguments + function.parameters.size() - 1;
+    std::vector<Slot> block(arguments, arguments + function.credentials);
+    block.push_back(slot(credentials.username.c_str()));
+    block.push_back(slot(credentials.password.c_str()));
+    block.insert(block.end(), arguments + function.credentials, end);
+    block.push_back({}); // the call gets a ticket of its own, which belongs to this one
+    return returned(argument<TanvoroResult>(call(*function.credentialed, block.data())));
+}
+
+} // namespace
+
+TanvoroServerHandle *server_of(const Function &function, const Slot *arguments) noexcept {
+    if (function.parameters.empty()) return nullptr;
+    switch (function.parameters[0].type) {
+    case Type::Server: return argument<TanvoroServerHandle *>(arguments[0]);
+    case Type::Session: {
+        const auto *session = argument<const TanvoroSessionHandle *>(arguments[0]);
+        return session ? session->server_handle : nullptr;
+    }
+    default: return nullptr;
+    }
+}
+
+Outcome attempt(const Function &function, const Slot *arguments) {
+    if (function.credentialed) return call_with_credentials(function, arguments);
+    if (!function.body) return call_remote(function, arguments);
+    const Slot value = function.body(arguments);
+    return {value, function.returns != Returns::Result || value.i32 == TANVORO_RESULT_OK};
+}
+
+Slot run(const Function &function, const Slot *arguments) {
+    return attempt(function, arguments).value;
+}
+
+} // namespace tanvoro
