@@ -18,11 +18,11 @@ enum OpenFailure : int32_t {
     open_failed = 0,
     open_host_not_found = -2,
     open_system_error = -4,
-    open_refused = -16,           // nobody listens there, or no answer in time
+    open_refused = -16, // nobody listens there, or no answer in time
     open_version_refused = -28,
     open_certificate_refused = -72, // TLS: the certificate or the host name does not hold
     open_denied = -73,
-    open_no_tls = -74,            // the server speaks no TLS
+    open_no_tls = -74, // the server speaks no TLS
 };
 
 /// Negative answers of trpc_call. Other negative values are statuses that the server sent.
@@ -42,7 +42,7 @@ struct RemoteCall {
     int32_t timeout_seconds = 0;      // 0 or less: no limit
     int32_t idle_timeout_seconds = 0; // seconds of silence before the connection is probed; 0: the default
     bool one_way = false;
-    bool sealed = false;              // the request carries a secret
+    bool sealed = false; // the request carries a secret
     const char *fingerprint = nullptr;
     TanvoroNBTicket *ticket = nullptr; // receives the server's progress; its cancel ends the call
 };
@@ -58,9 +58,11 @@ TANVORO_CORE_API void tanvoro_trpc_io_disconnect(int32_t uid) noexcept;
 
 /// Non-zero while the record has an open connection.
 TANVORO_CORE_API int32_t tanvoro_check_for_existing_server_handle(const TanvoroServerHandle *handle) noexcept;
-/// Binds the record's new connection to it, with the interests and callbacks that an earlier one left behind.
+/// Binds the record's new connection to it, with the interests and callbacks that an earlier one left behind. When
+/// the link breaks from now on, or has broken already, the extension record is marked (mark_link_lost).
 TANVORO_CORE_API void tanvoro_init_packager(TanvoroServerHandle *handle, TanvoroServerHandleExtension *extension);
 /// Ends that. killpack 0: a reconnect follows, interests and callbacks are kept for it; 1: they are dropped.
+/// Afterwards neither record is touched any more.
 TANVORO_CORE_API void tanvoro_uninit_packager(TanvoroServerHandle *handle, TanvoroServerHandleExtension *extension,
                                               int32_t killpack) noexcept;
 
@@ -81,7 +83,8 @@ TANVORO_CORE_API void set_encrypted(int32_t uid, bool encrypted) noexcept;
 /// Takes the server's table from the reply of "trpc_get_fingerprints", in place of an earlier one.
 TANVORO_CORE_API void trpc_client_add_fingerprints(TanvoroServerHandle *handle, std::span<const uint8_t> reply);
 /// 1: the server has the same version of the procedure; 0: it has another one; -2: not known.
-TANVORO_CORE_API int32_t trpc_client_fingerprint_lookup(const TanvoroServerHandle *handle, const Procedure &procedure) noexcept;
+TANVORO_CORE_API int32_t trpc_client_fingerprint_lookup(const TanvoroServerHandle *handle,
+                                                        const Procedure &procedure) noexcept;
 
 // The other end.
 
@@ -91,7 +94,8 @@ TANVORO_CORE_API int32_t init_he_is_me(const TanvoroServerHandle *handle) noexce
 TANVORO_CORE_API int32_t trpc_dpipe_init(int32_t uid, const char *name);
 TANVORO_CORE_API int32_t tanvoro_is_pipe(const TanvoroServerHandle *handle) noexcept;
 /// The server's address, which stays with the connection. Negative when there is none, as for a pipe.
-TANVORO_CORE_API int32_t tanvoro_get_connection_address(int32_t uid, const sockaddr **address, int32_t *length) noexcept;
+TANVORO_CORE_API int32_t tanvoro_get_connection_address(int32_t uid, const sockaddr **address,
+                                                        int32_t *length) noexcept;
 /// Non-zero while the server sleeps, as its messages tell.
 TANVORO_CORE_API int32_t check_monitor_host_status(int32_t uid) noexcept;
 /// Asks the server to tell whether it sleeps.
@@ -131,6 +135,6 @@ TANVORO_CORE_API InProcessFunction trpc_lpc_lookup(const char *key) noexcept;
 /// NULL takes the entry out.
 TANVORO_CORE_API void trpc_lpc_register(const char *key, InProcessFunction function);
 TANVORO_CORE_API void tanvoro_core_heap_enable_lpc() noexcept;
-inline constexpr char lpc_self_test_answer[] = "the in-process print server is here and well";
+inline constexpr char lpc_self_test_answer[] = "an in-process print server is here and well";
 
 } // namespace tanvoro

@@ -10,39 +10,55 @@
 
 namespace tanvoro {
 
+enum LinkState : int32_t {
+    link_up = 0,
+    link_forced_down = 1, // by the program; only a disconnect changes that
+    link_not_made = 2222,
+    link_closed = 3333, // by the library
+    link_lost = 4444,
+};
+
 /// The state of a connection that the public record has no room for. It lives from the first successful
 /// connection attempt (with auto-reconnect: from before the first attempt) to the full disconnect. Its texts are
 /// on the heap and belong to it.
 struct TanvoroServerHandleExtension {
-    char *protocol = nullptr;           // without its TLS suffix, NULL for the default
-    int32_t ssl_mode = 0;               // 0 plain, 1 TLS, 2 TLS when the server speaks it
+    char *protocol = nullptr; // without its TLS suffix, NULL for the default
+    int32_t ssl_mode = 0;     // 0 plain, 1 TLS, 2 TLS when the server speaks it
     std::atomic<int32_t> dl_push_capable{0};
     std::atomic<int32_t> idle_timeout_secs{8};
-    std::atomic<int32_t> fubar{2222};   // 0 connected; anything else: broken, or not connected yet
+    std::atomic<int32_t> fubar{link_not_made}; // a LinkState; calls pass only while it is link_up
     int32_t custom_impose = 0;
     int32_t meridor_codebase = 0;
     int32_t rip_and_hold_generates_new_job = 0;
-    osa_mutex *fbsignal = nullptr;      // given when an auto-reconnecting link breaks
+    osa_mutex *fbsignal = nullptr; // given when an auto-reconnecting link breaks
     std::atomic<TanvoroNBTicket *> auto_reconnect_ticket{nullptr};
     std::atomic<int32_t> copy_nb_input_buffers{0};
     uint8_t domain_authenticated = 0;
     char *application_name = nullptr;
     char *application_key = nullptr;
+    std::atomic<bool> logged_in{false}; // the server has accepted the handle's user name and password
     int32_t utf8_connection_accepted = 0;
     int32_t connect_utf8 = 0;
     char *client_key = nullptr;
     char *client_version = nullptr;
-    int32_t con_handle = 0;
     std::atomic<int32_t> initial_event_received{0};
-    osa_mutex *event_init_mutex = nullptr;
-    char *dumpfile = nullptr;           // the handle's own call-trace file name; guarded by `texts`
-    std::atomic<bool> traced{false};    // whether there is a dumpfile
+    char *dumpfile = nullptr;        // the handle's own call-trace file name; guarded by `texts`
+    std::atomic<bool> traced{false}; // whether there is a dumpfile
     int32_t port = 0;
     int32_t server_os_windows = 0;
-    osa_mutex *texts = nullptr;         // guards dumpfile and the handle's user name and password
+    osa_mutex *texts = nullptr; // guards dumpfile and the handle's user name and password
 };
 
-/// Reads or writes a field of the public record that changes while calls run on the handle: uid, timeout_seconds ...
+/// Marks the connection as broken and wakes the connect that renews it, if there is one.
+inline void mark_link_lost(TanvoroServerHandleExtension &extension) noexcept {
+    int32_t state = extension.fubar;
+    while (state != link_forced_down && !extension.fubar.compare_exchange_weak(state, link_lost)) {
+    }
+    if (extension.fbsignal) osa_mutex_give(extension.fbsignal);
+}
+
+/// Reads or writes a field of the public record that changes while calls run on the handle: uid, timeout_seconds
+/// ...
 template <class T>
 T read_shared(const T &field) noexcept {
     return __atomic_load_n(&field, __ATOMIC_RELAXED);
@@ -65,7 +81,8 @@ TANVORO_CORE_API void detach_extension(TanvoroServerHandle *handle) noexcept;
 
 /// A copy of the handle as copied events carry it: no password, and `self` points elsewhere, so that a call on it
 /// is refused.
-TANVORO_CORE_API void tanvoro_duplicateTanvoroServerHandle(TanvoroServerHandle **copy, const TanvoroServerHandle *handle);
+TANVORO_CORE_API void tanvoro_duplicateTanvoroServerHandle(TanvoroServerHandle **copy,
+                                                           const TanvoroServerHandle *handle);
 TANVORO_CORE_API void tanvoro_freeTanvoroServerHandle(TanvoroServerHandle *copy) noexcept;
 
 /// The handle's user name and password as they stand.
