@@ -10,12 +10,12 @@
 
 namespace tanvoro {
 
-enum LinkState : int32_t {
-    link_up = 0,
-    link_forced_down = 1, // by the program; only a disconnect changes that
-    link_not_made = 2222,
-    link_closed = 3333, // by the library
-    link_lost = 4444,
+enum ConnectionState : int32_t {
+    connection_up = 0,
+    connection_forced_down = 1, // by the program; only a disconnect changes that
+    connection_not_made = 2222,
+    connection_closed = 3333, // by the library
+    connection_lost = 4444,
 };
 
 /// The state of a connection that the public record has no room for. It lives from the first successful
@@ -26,7 +26,7 @@ struct TanvoroServerHandleExtension {
     int32_t ssl_mode = 0;     // 0 plain, 1 TLS, 2 TLS when the server speaks it
     std::atomic<int32_t> dl_push_capable{0};
     std::atomic<int32_t> idle_timeout_secs{8};
-    std::atomic<int32_t> fubar{link_not_made}; // a LinkState; calls pass only while it is link_up
+    std::atomic<int32_t> fubar{connection_not_made}; // a ConnectionState; calls pass only while it is connection_up
     int32_t custom_impose = 0;
     int32_t meridor_codebase = 0;
     int32_t rip_and_hold_generates_new_job = 0;
@@ -52,7 +52,7 @@ struct TanvoroServerHandleExtension {
 /// Marks the connection as broken and wakes the connect that renews it, if there is one.
 inline void mark_link_lost(TanvoroServerHandleExtension &extension) noexcept {
     int32_t state = extension.fubar;
-    while (state != link_forced_down && !extension.fubar.compare_exchange_weak(state, link_lost)) {
+    while (state != connection_forced_down && !extension.fubar.compare_exchange_weak(state, connection_lost)) {
     }
     if (extension.fbsignal) osa_mutex_give(extension.fbsignal);
 }
