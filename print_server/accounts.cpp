@@ -1,0 +1,89 @@
+#include "print_server/server.h"
+
+#include <algorithm>
+
+namespace tanvoro {
+
+namespace {
+
+const Field *session_of(const Procedure &procedure) noexcept {
+    for (const Field &parameter : procedure.parameters)
+        if (parameter.type == Type::Session) return &parameter;
+    return nullptr;
+}
+
+bool takes_password(const Procedure &procedure) noexcept {
+    return std::ranges::any_of(procedure.parameters,
+                               [](const Field &p) { return std::string_view(p.name) == "password"; });
+}
+
+bool closes_session(std::string_view procedure) noexcept {
+    return procedure.ends_with("_closeSession") || procedure == "AUTH_logout" || procedure == "DL_cancel";
+}
+
+} // namespace
+
+Accounts::Accounts(Server &server) : server_(server) {
+    const auto verify = [this](Call &call) -> int32_t {
+        return this->verify(call.text("username"), call.text("password")) ? TANVORO_RESULT_OK
+                                                                          : TANVORO_RESULT_ACCESS_DENIED;
+    };
+    server.serve("AUTH_verifyPassword", verify);
+    server.serve("AUTH_verifyPasswordUTF8", verify);
+    server.serve("AUTH_validateUser", [this](Call &call) -> int32_t {
+        return passwords_.contains(call.text("username")) ? TANVORO_RESULT_OK : TANVORO_RESULT_ACCESS_DENIED;
+    });
+}
+
+void Accounts::add(const std::string &user, const std::string &password) {
+    const auto lock = server_.lock();
+    passwords_[user] = password;
+}
+
+void Accounts::remove(const std::string &user) {
+    const auto lock = server_.lock();
+    passwords_.erase(user);
+}
+
+bool Accounts::verify(const std::string &user, const std::string &password) const {
+    const auto lock = server_.lock();
+    const auto found = passwords_.find(user.empty() ? "guest" : user);
+    return found != passwords_.end() && found->second == password;
+}
+
+int Accounts::sessions(const std::string &family) const {
+    const auto lock = server_.lock();
+    return static_cast<int>(std::ranges::count_if(
+        sessions_, [&](const auto &entry) { return family.empty() || entry.second.family == family; }));
+}
+
+const Session &Accounts::session(const Call &call) const {
+    return sessions_.at(static_cast<int32_t>(call.number(session_of(*call.procedure())->name)));
+}
+
+int32_t Accounts::serve(Call &call, const Handler &handler) {
+    const Procedure &procedure = *call.procedure();
+    const Field *parameter = session_of(procedure);
+    if (!parameter) return handler(call);
+    if (parameter->direction == Direction::Out) return open_session(call, *parameter, handler);
+
+    const auto session = sessions_.find(static_cast<int32_t>(call.number(parameter->name)));
+    if (session == sessions_.end() || session->second.family != procedure.family->name)
+        return TANVORO_RESULT_INVALID_HANDLE;
+    const int32_t result = handler(call);
+    if (result == TANVORO_RESULT_OK && closes_session(procedure.name)) sessions_.erase(session);
+    return result;
+}
+
+int32_t Accounts::open_session(Call &call, const Field &session, const Handler &handler) {
+    const bool named = takes_password(*call.procedure());
+    const std::string user = named ? call.text("username") : "guest";
+    if (named && !verify(user, call.text("password"))) return TANVORO_RESULT_ACCESS_DENIED;
+    call.set(session.name, ++last_session_);
+    sessions_[last_session_] = {call.procedure()->family->name, user};
+    const int32_t result = handler(call);
+    if (result != TANVORO_RESULT_OK) sessions_.erase(last_session_);
+    return result;
+}
+
+} // namespace tanvoro

@@ -1,0 +1,45 @@
+// The server's users, and the sessions that they have opened.
+#pragma once
+
+#include "print_server/call.h"
+
+#include <map>
+
+namespace tanvoro {
+
+class Server;
+
+/// A session lives until it is closed, whatever becomes of the connection that opened it, so that a client can go
+/// on with it after a reconnect.
+struct Session {
+    std::string family; // whose procedures take it, such as "JOBM"
+    std::string user;
+};
+
+class Accounts {
+public:
+    explicit Accounts(Server &server);
+
+    /// Adds a user or gives a new password. At first there is only "guest", with an empty one.
+    void add(const std::string &user, const std::string &password);
+    void remove(const std::string &user);
+    bool verify(const std::string &user, const std::string &password) const;
+
+    /// How many sessions are open now, of one family or of all.
+    int sessions(const std::string &family = "") const;
+    /// The session that a call names.
+    const Session &session(const Call &call) const;
+
+    /// Serves a call whose session, if it names one, is open. A call that opens a session takes a user's password.
+    int32_t serve(Call &call, const Handler &handler);
+
+private:
+    int32_t open_session(Call &call, const Field &session, const Handler &handler);
+
+    Server &server_;
+    std::map<std::string, std::string> passwords_{{"guest", ""}};
+    std::map<int32_t, Session> sessions_;
+    int32_t last_session_ = 1000;
+};
+
+} // namespace tanvoro

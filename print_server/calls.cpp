@@ -1,0 +1,91 @@
+// What happens to one call, whichever way it came.
+#include "print_server/state.h"
+
+#include <algorithm>
+#include <cstdio>
+
+namespace tanvoro {
+
+ScriptEntryPointer ServerState::receive(const ReceivedCall &call) {
+    const std::lock_guard lock(mutex);
+    if (keep_calls) {
+        calls.push_back(call);
+        changed.notify_all();
+    }
+    const auto script = answers.find(call.name);
+    return script == answers.end() ? nullptr : script->second.take();
+}
+
+namespace {
+
+bool returns_secret(const Procedure &procedure) noexcept {
+    return std::ranges::any_of(procedure.parameters, [](const Field &parameter) {
+        return parameter.credential && parameter.direction != Direction::In;
+    });
+}
+
+/// The version queries tell the family's version; everything else succeeds with empty outputs.
+int32_t answer_by_default(Call &call) {
+    if (call.procedure()->answer == Answer::None) {
+        call.set("major_version", call.procedure()->family->major);
+        call.set("minor_version", call.procedure()->family->minor);
+    }
+    return TANVORO_RESULT_OK;
+}
+
+Outcome pack(const Call &call, int32_t result) {
+    auto reply = std::make_shared<Buffer>();
+    if (const Procedure *procedure = call.procedure()) {
+        encode_reply(*reply, *procedure, result, call.outputs());
+        return {.body = std::move(reply), .sealed = returns_secret(*procedure)};
+    }
+    reply->append(call.reply.data(), call.reply.size());
+    return {.status = result, .body = std::move(reply)};
+}
+
+} // namespace
+
+Outcome ServerState::serve(const ReceivedCall &received, const Procedure *procedure, ScriptEntry *entry) {
+    const ScriptedAnswer *scripted = entry ? &entry->answer : nullptr;
+    if (scripted && (scripted->unknown || scripted->silent)) return {.unknown = true};
+    if (scripted) {
+        const std::lock_guard lock(mutex);
+        if (entry->reply) return {.body = entry->reply};
+    }
+    try {
+        ArgumentBlock arguments;
+        const std::span<const uint8_t> request = received.body->bytes();
+        if (procedure && trpc_client_trpc_sscanf_with_alloc_tail(request, procedure->parameters, arguments) != 0)
+            return {.status = codec_undecodable};
+        Call call(procedure, arguments.slots(), request, received.con_handle);
+        const std::optional<int32_t> result = run(call, received.name, scripted);
+        if (!result) return {.unknown = true};
+        Outcome outcome = pack(call, *result);
+        if (scripted && scripted->prepared) {
+            const std::lock_guard lock(mutex);
+            entry->reply = outcome.body;
+        }
+        return outcome;
+    } catch (const std::exception &error) { // a mistake of a handler
+        std::fprintf(stderr, "print server, %s: %s\n", received.name.c_str(), error.what());
+        return {.status = codec_undecodable};
+    }
+}
+
+std::optional<int32_t> ServerState::run(Call &call, const std::string &name, const ScriptedAnswer *scripted) {
+    if (scripted && scripted->result) return scripted->result;
+    if (scripted && scripted->serve) return scripted->serve(call);
+
+    std::shared_ptr<const Handler> handler;
+    {
+        const std::lock_guard lock(mutex);
+        const auto found = handlers.find(name);
+        if (found != handlers.end()) handler = found->second;
+    }
+    if (!call.procedure() && !handler) return std::nullopt;
+    const std::lock_guard lock(stores_mutex);
+    if (!call.procedure()) return (*handler)(call);
+    return server.accounts.serve(call, handler ? *handler : answer_by_default);
+}
+
+} // namespace tanvoro

@@ -1,0 +1,154 @@
+// Clients come, ask and go.
+#include "print_server/state.h"
+
+namespace tanvoro {
+
+int ServerState::listen(const ListenOptions &options) {
+    std::unique_ptr<Listener> listener = tanvoro::listen(options);
+    const int port = listener->port();
+    const std::lock_guard lock(mutex);
+    accepting.emplace_back([this, listener = listener.get()] { accept(*listener); });
+    listeners.push_back(std::move(listener));
+    return port;
+}
+
+void ServerState::accept(Listener &listener) {
+    const auto welcome = [this] {
+        const std::lock_guard lock(mutex);
+        ++knocks;
+        return welcomes.take();
+    };
+    while (std::unique_ptr<ServerEnd> end = listener.accept(welcome)) {
+        const auto connection = std::make_shared<Connection>(std::move(end));
+        std::list<ConnectionPointer> ended;
+        {
+            const std::lock_guard lock(mutex);
+            for (auto next = connections.begin(); next != connections.end();) {
+                const auto here = next++;
+                if ((*here)->ended) ended.splice(ended.end(), connections, here);
+            }
+            connections.push_back(connection);
+            connection->thread = std::thread([this, connection] { serve(connection); });
+            changed.notify_all();
+        }
+        for (const ConnectionPointer &old : ended) old->thread.join();
+    }
+}
+
+void ServerState::stop() {
+    leave_process();
+    for (const auto &listener : listeners) listener->stop();
+    for (std::thread &thread : accepting) thread.join();
+    {
+        const std::lock_guard lock(mutex);
+        stopping = true;
+        for (const ConnectionPointer &connection : connections) connection->end->cut();
+        changed.notify_all();
+    }
+    for (const ConnectionPointer &connection : connections) connection->thread.join();
+    agenda.stop();
+}
+
+void ServerState::serve(const ConnectionPointer &connection) {
+    Request request;
+    while (connection->end->receive(request)) {
+        {
+            const std::lock_guard lock(mutex);
+            connection->greeted = true;
+        }
+        serve(connection, request);
+        request = {};
+    }
+    connection->end->cut();
+    const std::lock_guard lock(mutex);
+    connection->ended = true;
+    changed.notify_all();
+}
+
+void ServerState::serve(const ConnectionPointer &connection, Request &request) {
+    if (request.kind == Request::Kind::Call) return answer(connection, request);
+
+    const std::lock_guard lock(mutex);
+    if (request.kind == Request::Kind::Interest) {
+        int &interest = connection->interests[request.code];
+        interest = std::max(0, interest + (request.wanted ? 1 : -1));
+    } else {
+        const int32_t con_handle = connection->end->con_handle();
+        for (ReceivedCall &call : calls)
+            if (call.con_handle == con_handle && call.id == request.id) call.canceled = true;
+    }
+    changed.notify_all();
+}
+
+ConnectionPointer ServerState::find(int32_t con_handle) const {
+    for (const ConnectionPointer &connection : connections)
+        if (connection->greeted && !connection->ended && connection->end->con_handle() == con_handle)
+            return connection;
+    return nullptr;
+}
+
+void ServerState::post(const ConnectionPointer &connection, const Message &message) {
+    agenda.add(Milliseconds(0), [connection, message] {
+        TanvoroConMessage out;
+        out.code = message.code;
+        out.arg1 = message.arg1;
+        out.arg2 = message.arg2;
+        out.arg3 = message.arg3;
+        out.data_length = static_cast<int32_t>(message.data.size());
+        out.data = message.data.data();
+        connection->end->message(out);
+    });
+}
+
+namespace {
+
+/// Sends what came out of a call, and does to the link what the script says.
+void deliver(ServerEnd &end, const ReceivedCall &call, const Outcome &outcome, const ScriptedAnswer &scripted) {
+    const bool answered = !call.one_way && !scripted.silent && !scripted.cut_before;
+    if (answered && outcome.unknown)
+        end.refuse_procedure(call.id);
+    else if (answered)
+        end.reply(call.id, outcome.status, outcome.body ? outcome.body->bytes() : std::span<const uint8_t>(),
+                  outcome.sealed);
+    if (scripted.cut_before || scripted.cut_after) end.cut();
+}
+
+} // namespace
+
+void ServerState::answer(const ConnectionPointer &connection, Request &request) {
+    ReceivedCall call;
+    call.name = std::move(request.procedure);
+    call.fingerprint = std::move(request.fingerprint);
+    call.body = std::make_shared<const Buffer>(std::move(request.body));
+    call.con_handle = connection->end->con_handle();
+    call.id = request.id;
+    call.one_way = request.one_way;
+    call.sealed = request.sealed;
+
+    const ScriptEntryPointer entry = receive(call);
+    static const ScriptedAnswer usual;
+    const ScriptedAnswer &scripted = entry ? entry->answer : usual;
+    for (const ScriptedAnswer::Progress &progress : scripted.progress)
+        connection->end->progress(call.id, progress.percent, progress.count_increment);
+
+    Outcome outcome = serve(call, find_procedure(call.name), entry.get());
+    if (!scripted.held && scripted.delay.count() == 0) {
+        deliver(*connection->end, call, outcome, scripted);
+    } else {
+        const std::string name = call.name;
+        const auto later = [connection, call = std::move(call), outcome = std::move(outcome), entry] {
+            deliver(*connection->end, call, outcome, entry->answer);
+        };
+        const std::lock_guard lock(mutex);
+        if (scripted.held)
+            held.push_back({name, later});
+        else
+            agenda.add(scripted.delay, later);
+    }
+    if (scripted.deaf) {
+        std::unique_lock lock(mutex);
+        changed.wait(lock, [this] { return stopping; });
+    }
+}
+
+} // namespace tanvoro
