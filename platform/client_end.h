@@ -1,0 +1,77 @@
+// The client's end of one connection: remote calls, and what the server sends between their replies.
+#pragma once
+
+#include "platform/connection.h"
+#include "platform/fingerprints.h"
+#include "platform/greeting.h"
+#include "platform/link.h"
+#include "platform/messages.h"
+
+namespace tanvoro {
+
+/// The message with which a server tells whether it sleeps.
+inline constexpr int32_t message_server_sleeps = 76000;
+
+class ClientEnd : public Link {
+public:
+    ClientEnd(std::unique_ptr<Stream> stream, FrameReader frames, const Admission &admission);
+    ~ClientEnd() override;
+
+    int32_t call(const RemoteCall &call, Buffer &reply);
+    /// Wants messages of a code so many times more, or less. With `wait` it returns when the server knows.
+    int32_t set_interest(int32_t code, int32_t change, bool wait);
+
+    int32_t con_handle() const noexcept { return admission_.con_handle; }
+    bool asleep() const noexcept { return asleep_; }
+    bool server_is_local() noexcept { return stream().local(); }
+
+    std::shared_ptr<Channel> channel() {
+        std::lock_guard lock(mutex_);
+        return channel_;
+    }
+    /// Goes on with the channel of an earlier connection.
+    void set_channel(std::shared_ptr<Channel> channel) {
+        std::lock_guard lock(mutex_);
+        channel_.swap(channel);
+    }
+
+    /// 1: the server has the same version of the procedure; 0: it has another one; -2: not known.
+    int32_t compare_fingerprints(const Procedure &procedure) {
+        std::lock_guard lock(mutex_);
+        return fingerprints_.compare(procedure);
+    }
+    void set_fingerprints(FingerprintTable table) {
+        std::lock_guard lock(mutex_);
+        std::swap(fingerprints_, table);
+    }
+
+    int32_t uid = 0;
+    std::atomic<const TanvoroServerHandle *> handle_record{nullptr}; // the one that the connection is bound to
+
+private:
+    struct Call;
+    struct Sitting;
+
+    bool handle(Frame &frame) override;
+    bool handle_message(Frame &frame);
+    void ended() noexcept override;
+
+    Call *sit(Milliseconds silence);
+    Call *find(uint32_t id) noexcept;
+    int32_t exchange(Call &call, FrameStart &start, std::span<const uint8_t> body, Moment end, int32_t ticket_id,
+                     TanvoroNBTicket *ticket, bool answered);
+    void cancel(Call &call) noexcept;
+
+    const Admission admission_;
+    std::shared_ptr<Channel> channel_;
+    FingerprintTable fingerprints_;
+    std::atomic<bool> asleep_{false};
+
+    std::vector<std::unique_ptr<Call>> calls_; // as many as have ever run at once
+    uint32_t last_id_ = 0;
+};
+
+/// Tells whoever is bound to the connection that its link is lost.
+void link_lost(int32_t uid) noexcept;
+
+} // namespace tanvoro

@@ -1,0 +1,137 @@
+#include "platform/dial.h"
+
+#include "platform/connection.h"
+#include "platform/thread.h"
+#include "platform/ticket.h"
+
+#include <cerrno>
+#include <netdb.h>
+#include <optional>
+#include <string>
+#include <vector>
+
+namespace tanvoro {
+
+namespace {
+
+struct Address {
+    sockaddr_storage bytes{};
+    socklen_t length = 0;
+};
+
+/// A name that is looked up. The system's resolver can neither be interrupted nor given a time, so it has a thread
+/// of its own, which whoever asked may leave behind.
+struct Lookup {
+    std::string host;
+    std::string port;
+    std::mutex mutex;
+    std::condition_variable signal;
+    bool canceled = false;
+    std::optional<int> error;
+    std::vector<Address> addresses;
+
+    int ask(int flags) {
+        addrinfo hints{};
+        hints.ai_socktype = SOCK_STREAM;
+        hints.ai_flags = AI_NUMERICSERV | flags;
+        addrinfo *found = nullptr;
+        int result = ::getaddrinfo(host.c_str(), port.c_str(), &hints, &found);
+        std::unique_ptr<addrinfo, decltype(&::freeaddrinfo)> owner(result == 0 ? found : nullptr, &::freeaddrinfo);
+        for (addrinfo *info = owner.get(); info; info = info->ai_next) {
+            Address &address = addresses.emplace_back();
+            std::memcpy(&address.bytes, info->ai_addr, info->ai_addrlen);
+            address.length = info->ai_addrlen;
+        }
+        return result;
+    }
+};
+
+/// Lets a cancel of the ticket end whatever the dialing thread waits for.
+struct Caller {
+    Interrupt interrupt;
+    std::shared_ptr<Lookup> lookup = std::make_shared<Lookup>();
+    std::optional<CancelHook> hook;
+
+    explicit Caller(int32_t ticket_id) {
+        interrupt.prepare();
+        if (ticket_id >= 0)
+            hook.emplace(
+                ticket_id, [](void *self) { static_cast<Caller *>(self)->cancel(); }, this);
+    }
+    void cancel() {
+        interrupt.raise();
+        std::lock_guard lock(lookup->mutex);
+        lookup->canceled = true;
+        lookup->signal.notify_all();
+    }
+};
+
+int32_t look_up(const Dial &call, const std::shared_ptr<Lookup> &lookup) {
+    lookup->host = call.host;
+    lookup->port = std::to_string(call.port);
+    int error = lookup->ask(AI_NUMERICHOST);
+    if (error == EAI_NONAME) {
+        run_on_pool([lookup] {
+            int result = lookup->ask(AI_ADDRCONFIG);
+            std::lock_guard lock(lookup->mutex);
+            lookup->error = result;
+            lookup->signal.notify_all();
+        });
+        std::unique_lock lock(lookup->mutex);
+        if (!wait_until(lookup->signal, lock, call.end, [&] { return lookup->error || lookup->canceled; }) ||
+            !lookup->error)
+            return open_refused;
+        error = *lookup->error;
+    }
+    if (error == 0) return 0;
+    return error == EAI_SYSTEM || error == EAI_MEMORY ? open_system_error : open_host_not_found;
+}
+
+/// The part of the time that one of several addresses gets.
+Moment share(Moment end, size_t addresses) noexcept {
+    if (end == never) return never;
+    Moment now = clock_now();
+    return now + (end - now) / addresses;
+}
+
+/// What went wrong when there is no socket.
+int32_t failure_of(int error) noexcept {
+    return error == EMFILE || error == ENFILE || error == ENOMEM || error == ENOBUFS ? open_system_error
+                                                                                     : open_refused;
+}
+
+} // namespace
+
+Dialed dial(const Dial &call) {
+    Dialed dialed;
+    Caller caller(call.ticket_id);
+    dialed.failure = look_up(call, caller.lookup);
+    if (dialed.failure != 0) return dialed;
+
+    Descriptor socket;
+    const std::vector<Address> &addresses = caller.lookup->addresses;
+    for (size_t i = 0; i < addresses.size() && !socket; ++i) {
+        const auto *address = reinterpret_cast<const sockaddr *>(&addresses[i].bytes);
+        socket =
+            connect_socket(address, addresses[i].length, share(call.end, addresses.size() - i), &caller.interrupt);
+        dialed.address = addresses[i].bytes;
+        dialed.address_length = addresses[i].length;
+    }
+    if (!socket) {
+        dialed.failure = failure_of(errno);
+        return dialed;
+    }
+    dialed.stream = std::make_unique<Stream>(std::move(socket));
+
+    FrameStart hello = hello_frame({.version = call.version});
+    Frame answer;
+    if (!write_frame(*dialed.stream, hello, call.end, &caller.interrupt) ||
+        !read_frame(*dialed.stream, dialed.frames, answer, call.end, &caller.interrupt) ||
+        !read_welcome(answer, dialed.admission))
+        dialed.failure = open_refused;
+    else
+        dialed.failure = dialed.admission.refusal;
+    return dialed;
+}
+
+} // namespace tanvoro

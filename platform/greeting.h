@@ -1,0 +1,34 @@
+// The first frames of a connection, before anybody else uses its stream.
+#pragma once
+
+#include "platform/frame.h"
+#include "platform/stream.h"
+
+namespace tanvoro {
+
+/// Proves that somebody who comes over a local pipe owns an earlier connection.
+using Token = std::array<uint8_t, 16>;
+
+struct Hello {
+    int32_t version = 0; // the one asked for, 0 for any
+    Token moves{};       // the connection that goes on here, zeros for a new one
+};
+
+struct Admission {
+    int32_t refusal = 0; // an OpenFailure, 0 when the client is let in
+    int32_t version = 0; // the one agreed on
+    int32_t con_handle = 0;
+    Token token{};
+};
+
+TANVORO_CORE_API FrameStart hello_frame(const Hello &hello) noexcept;
+TANVORO_CORE_API FrameStart welcome_frame(const Admission &admission) noexcept;
+/// false when the frame is none, or says impossible things.
+TANVORO_CORE_API bool read_hello(const Frame &frame, Hello &hello) noexcept;
+TANVORO_CORE_API bool read_welcome(const Frame &frame, Admission &admission) noexcept;
+
+/// Whether the exchange went well; it ends with the moment and with the interrupt.
+bool write_frame(Stream &stream, FrameStart &start, Moment end, const Interrupt *interrupt);
+bool read_frame(Stream &stream, FrameReader &frames, Frame &frame, Moment end, const Interrupt *interrupt);
+
+} // namespace tanvoro

@@ -1,0 +1,135 @@
+// One end of a connection: the threads that write on it, and the one that reads.
+//
+//              writers                                     readers
+//   send() ──> writing_ free? ── yes ──> socket     wait() ──> reader_ free? ── yes ──> poll, read, handle()
+//                    │ no                                            │ no                      │
+//                    v                                               v                         │ wakes the others
+//                queued_ ── the one who writes sends it too      waiting_ <────────────────────┘
+//                    │ socket full and nobody waits for it           │ the reader leaves: its role goes to one of
+//                    v                                               v them, or, when there is none,
+//                event loop                                      event loop
+//
+// A thread that waits for something from the other end reads for itself: a hand-over to another thread would cost
+// as much as the whole exchange. Whoever has the read role also hands out what came for others.
+//
+// Locks: `mutex_` guards the read role and the seats, `out_mutex_` the write role and the queue. Neither is held
+// during a system call on the socket, while a thread waits, or while the other one is taken.
+//
+// What must not be changed lightly:
+// - A thread takes the read role only once its request is out. The event loop, or another thread, reads meanwhile;
+//   otherwise both ends could block writing.
+// - A seat becomes `done` under the lock under which the role becomes free. Otherwise its thread could be given
+//   the role at the moment in which it leaves, and nobody would read.
+// - Who has given the role away touches neither the frame reader nor the stream's reading side any more.
+#pragma once
+
+#include "platform/event_loop.h"
+#include "platform/frame.h"
+#include "platform/stream.h"
+
+#include <atomic>
+#include <condition_variable>
+#include <mutex>
+#include <vector>
+
+namespace tanvoro {
+
+/// End of a wait that must not take place.
+inline constexpr Moment at_once = Moment::min();
+
+class Link : public Watched, public std::enable_shared_from_this<Link> {
+public:
+    /// Where a thread sits while it waits. Seats live as long as the link, because others may still wake one whose
+    /// thread has just left.
+    struct Seat {
+        std::condition_variable signal;
+        Interrupt interrupt;
+        std::atomic<bool> done{false}; // what the thread waits for has happened; becomes true under the lock
+        Milliseconds silence{0};       // after so long without a sign of the other end it is probed; 0: never
+        Moment since;                  // when the thread sat down
+    };
+
+    ~Link() override;
+
+    /// Begins to read. The link must be owned by a shared pointer.
+    void start();
+    /// Ends the link for whoever waits on it and for the peer.
+    void cut() noexcept { fail(); }
+    bool lost() const noexcept { return lost_; }
+
+protected:
+    Link(std::unique_ptr<Stream> stream, FrameReader frames);
+
+    /// Takes a frame that has arrived, on the thread that reads; holds no lock and must not wait. false: the peer
+    /// breaks the rules.
+    virtual bool handle(Frame &frame) = 0;
+    /// The link was lost. Called once.
+    virtual void ended() noexcept = 0;
+
+    /// Waits until the seat is done, the link is lost or the moment has come. The lock, on `mutex_`, is held before
+    /// and after.
+    void wait(std::unique_lock<std::mutex> &lock, Seat &seat, Moment end);
+    /// Marks a seat as done and wakes its thread, for whoever reads. Needs the lock, and releases it.
+    void finish(std::unique_lock<std::mutex> &lock, Seat &seat) noexcept;
+    /// The same for any thread, and also when the seat's thread waits to write.
+    void interrupt(Seat &seat) noexcept;
+
+    enum class Sent {
+        Yes,
+        No,   // not a byte of it
+        Lost, // the link
+    };
+    /// Sends a frame, or queues it behind others. Waits for the socket, at most until the moment or until the seat,
+    /// if one is given, is done; a frame that has been begun then goes out later.
+    Sent send(std::span<const uint8_t> start, std::span<const uint8_t> body, Moment end, Seat *seat = nullptr);
+    Sent send(FrameStart &start, std::span<const uint8_t> body, Moment end, Seat *seat = nullptr) {
+        return send(start.bytes(body.size()), body, end, seat);
+    }
+
+    /// For the greeting, before start().
+    Stream &stream() noexcept { return *stream_; }
+    FrameReader &frames() noexcept { return frames_; }
+
+    std::mutex mutex_;
+
+private:
+    void ready(bool readable, bool writable) override;
+
+    // Reading.
+    void read(Seat &seat, Moment end);
+    bool receive();
+    bool handle_frames();
+    bool probe_peer();
+    void pass_role(std::unique_lock<std::mutex> &lock);
+
+    // Writing.
+    bool write(Stream::Pieces pieces, Moment end, Seat *seat);
+    void keep(Stream::Pieces pieces);
+    void write_queue(std::unique_lock<std::mutex> &lock);
+    void watch() noexcept;
+    void fail() noexcept;
+
+    std::unique_ptr<Stream> stream_;
+    std::atomic<bool> lost_{false};
+
+    Seat *reader_ = nullptr; // who has the read role; nullptr: the event loop watches
+    Seat loop_seat_;         // stands for the event loop while it reads
+    std::vector<Seat *> waiting_;
+    FrameReader frames_;    // this and the next two belong to the reader
+    Moment heard_;          // when the peer last gave a sign
+    Moment probed_ = never; // when it was asked for one since then
+
+    std::mutex out_mutex_;
+    std::condition_variable out_free_;
+    bool writing_ = false; // somebody has the write role
+    Buffer queued_;        // frames that the one with the write role sends too
+    Buffer sending_;       // belongs to the write role: what was taken from the queue, or left of a frame
+    size_t sent_ = 0;      // bytes of it that are out
+
+    std::mutex watch_mutex_; // what the event loop watches is set by two roles
+    uint64_t key_ = 0;
+    std::atomic<bool> idle_{false};  // nobody reads
+    std::atomic<bool> stuck_{false}; // something is to be written, and nobody waits for the socket
+};
+
+} // namespace tanvoro

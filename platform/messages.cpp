@@ -1,0 +1,138 @@
+#include "platform/messages.h"
+
+#include "platform/clock.h"
+#include "platform/thread.h"
+
+#include <algorithm>
+
+namespace tanvoro {
+
+namespace {
+
+/// Guards all channels, because a callback is looked for in every one. Held only for a few steps.
+std::mutex &guard() {
+    static auto *mutex = new std::mutex; // message threads may outlive the program's static objects
+    return *mutex;
+}
+
+std::vector<Channel *> &channels() {
+    static auto *all = new std::vector<Channel *>;
+    return *all;
+}
+
+/// Signalled when a callback has returned.
+std::condition_variable &returned() {
+    static auto *signal = new std::condition_variable;
+    return *signal;
+}
+
+} // namespace
+
+Channel::Channel() {
+    std::lock_guard lock(guard());
+    channels().push_back(this);
+}
+
+Channel::~Channel() {
+    std::lock_guard lock(guard());
+    std::erase(channels(), this);
+}
+
+void Channel::post(const TanvoroConMessage &message, Buffer payload) {
+    std::lock_guard lock(guard());
+    if (entries_.empty()) return;
+    queue_.push_back({message, std::move(payload)});
+    if (delivering_) return;
+    delivering_ = true;
+    try {
+        run_on_pool([self = shared_from_this()] { self->deliver(); });
+    } catch (...) {
+        delivering_ = false; // without a thread now, the next message tries again
+    }
+}
+
+void Channel::deliver() noexcept {
+    std::unique_lock lock(guard());
+    thread_ = std::this_thread::get_id();
+    while (!queue_.empty()) {
+        Waiting waiting = std::move(queue_.front());
+        queue_.pop_front();
+        call(lock, waiting);
+    }
+    thread_ = {};
+    delivering_ = false;
+}
+
+/// Hands a message to every callback that is there, which may come and go meanwhile.
+void Channel::call(std::unique_lock<std::mutex> &lock, Waiting &waiting) noexcept {
+    TanvoroConMessage &message = waiting.message;
+    for (uint64_t last = 0;;) {
+        auto next = std::ranges::find_if(entries_, [&](const Entry &entry) { return entry.number > last; });
+        if (next == entries_.end()) return;
+        running_ = *next;
+        last = next->number;
+        lock.unlock();
+        message.data_length = static_cast<int32_t>(waiting.payload.size());
+        message.data = reinterpret_cast<const char *>(waiting.payload.data());
+        TanvoroConMessage copy = message; // a callback may change what it gets
+        try {
+            running_.callback(&copy, running_.state);
+        } catch (...) { // a callback of the program's that throws has had its message
+        }
+        lock.lock();
+        running_ = {};
+        returned().notify_all();
+    }
+}
+
+void Channel::add(MessageCallback callback, void *state) {
+    static uint64_t last_number = 0;
+    std::lock_guard lock(guard());
+    entries_.push_back({++last_number, callback, state});
+}
+
+bool Channel::remove(MessageCallback callback, void *state) noexcept {
+    auto same = [&](const Entry &entry) { return entry.callback == callback && entry.state == state; };
+    std::unique_lock lock(guard());
+    bool found = false;
+    for (Channel *channel : channels()) {
+        auto place = std::ranges::find_if(channel->entries_, same);
+        if (place == channel->entries_.end()) continue;
+        channel->entries_.erase(place);
+        found = true;
+        break;
+    }
+    wait_until(returned(), lock, never, [&] {
+        return std::ranges::none_of(channels(), [&](const Channel *channel) {
+            return same(channel->running_) && channel->thread_ != std::this_thread::get_id();
+        });
+    });
+    return found;
+}
+
+void Channel::close() noexcept {
+    std::lock_guard lock(guard());
+    entries_.clear();
+    interests_.clear();
+    queue_.clear();
+}
+
+void Channel::want(int32_t code) {
+    std::lock_guard lock(guard());
+    ++interests_[code];
+}
+
+bool Channel::unwant(int32_t code) noexcept {
+    std::lock_guard lock(guard());
+    auto place = interests_.find(code);
+    if (place == interests_.end()) return false;
+    if (--place->second == 0) interests_.erase(place);
+    return true;
+}
+
+std::map<int32_t, int32_t> Channel::interests() const {
+    std::lock_guard lock(guard());
+    return interests_;
+}
+
+} // namespace tanvoro

@@ -1,0 +1,140 @@
+#include "platform/stream.h"
+
+#include <algorithm>
+#include <arpa/inet.h>
+#include <cerrno>
+#include <netinet/in.h>
+#include <netinet/tcp.h>
+#include <poll.h>
+#include <sys/eventfd.h>
+#include <sys/socket.h>
+#include <sys/uio.h>
+#include <unistd.h>
+
+namespace tanvoro {
+
+Descriptor::~Descriptor() {
+    if (number_ >= 0) ::close(number_);
+}
+
+void Interrupt::prepare() noexcept {
+    if (!descriptor_) descriptor_ = Descriptor(::eventfd(0, EFD_CLOEXEC | EFD_NONBLOCK));
+}
+
+void Interrupt::raise() noexcept {
+    uint64_t one = 1;
+    if (descriptor_) [[maybe_unused]]
+        ssize_t written = ::write(descriptor_.get(), &one, sizeof one);
+    raised_ = true;
+}
+
+void Interrupt::clear() noexcept {
+    uint64_t count;
+    if (raised_.exchange(false) && descriptor_) [[maybe_unused]]
+        ssize_t read = ::read(descriptor_.get(), &count, sizeof count);
+}
+
+SocketWait wait_for_socket(int descriptor, short events, Moment end, const Interrupt *interrupt) noexcept {
+    pollfd polled[2] = {{descriptor, events, 0}, {interrupt ? interrupt->descriptor() : -1, POLLIN, 0}};
+    bool deaf = interrupt && interrupt->descriptor() < 0;
+    for (;;) {
+        int time = clock_poll_time(end);
+        if (deaf) time = time < 0 ? 100 : std::min(time, 100);
+        int found = ::poll(polled, 2, time);
+        if (found > 0) return polled[1].revents != 0 ? SocketWait::Interrupted : SocketWait::Ready;
+        if (found < 0 && errno != EINTR) return SocketWait::Ready; // the next read or write tells what is wrong
+        if (end != never && clock_now() >= end) return SocketWait::TimeOver;
+        if (deaf) return SocketWait::Interrupted;
+    }
+}
+
+ssize_t Stream::receive(std::span<uint8_t> room) noexcept {
+    for (;;) {
+        ssize_t count = ::recv(socket_.get(), room.data(), room.size(), MSG_DONTWAIT);
+        if (count > 0) return count;
+        if (count == 0) return -1;
+        if (errno == EAGAIN || errno == EWOULDBLOCK) return 0;
+        if (errno != EINTR) return -1;
+    }
+}
+
+bool Stream::send(Pieces pieces) noexcept {
+    for (;;) {
+        iovec parts[4];
+        msghdr message{};
+        message.msg_iov = parts;
+        for (const auto &piece : pieces)
+            if (!piece.empty() && message.msg_iovlen < std::size(parts))
+                parts[message.msg_iovlen++] = {const_cast<uint8_t *>(piece.data()), piece.size()};
+        if (message.msg_iovlen == 0) return true;
+        ssize_t count = ::sendmsg(socket_.get(), &message, MSG_DONTWAIT | MSG_NOSIGNAL);
+        if (count < 0) {
+            if (errno == EINTR) continue;
+            return errno == EAGAIN || errno == EWOULDBLOCK;
+        }
+        size_t sent = static_cast<size_t>(count);
+        for (auto &piece : pieces) {
+            size_t part = std::min(sent, piece.size());
+            piece = piece.subspan(part);
+            sent -= part;
+        }
+    }
+}
+
+ssize_t Stream::read(std::span<uint8_t> room) {
+    return receive(room);
+}
+
+bool Stream::write(Pieces pieces) {
+    return send(pieces);
+}
+
+bool Stream::local() const noexcept {
+    sockaddr_storage own{}, peer{};
+    socklen_t own_length = sizeof own, peer_length = sizeof peer;
+    if (::getsockname(socket_.get(), reinterpret_cast<sockaddr *>(&own), &own_length) != 0 ||
+        ::getpeername(socket_.get(), reinterpret_cast<sockaddr *>(&peer), &peer_length) != 0)
+        return false;
+    // A connection to this machine has one of its addresses at both ends.
+    switch (peer.ss_family) {
+    case AF_UNIX: return true;
+    case AF_INET:
+        return reinterpret_cast<sockaddr_in &>(own).sin_addr.s_addr ==
+                   reinterpret_cast<sockaddr_in &>(peer).sin_addr.s_addr ||
+               ntohl(reinterpret_cast<sockaddr_in &>(peer).sin_addr.s_addr) >> 24 == IN_LOOPBACKNET;
+    case AF_INET6:
+        return IN6_ARE_ADDR_EQUAL(&reinterpret_cast<sockaddr_in6 &>(own).sin6_addr,
+                                  &reinterpret_cast<sockaddr_in6 &>(peer).sin6_addr);
+    default: return false;
+    }
+}
+
+void Stream::cut() noexcept {
+    ::shutdown(socket_.get(), SHUT_RDWR);
+}
+
+Descriptor connect_socket(const sockaddr *address, size_t length, Moment end, const Interrupt *interrupt) noexcept {
+    Descriptor socket(::socket(address->sa_family, SOCK_STREAM | SOCK_CLOEXEC | SOCK_NONBLOCK, 0));
+    if (!socket) return socket;
+    if (::connect(socket.get(), address, static_cast<socklen_t>(length)) != 0) {
+        if (errno != EINPROGRESS && errno != EINTR) return Descriptor();
+        if (wait_for_socket(socket.get(), POLLOUT, end, interrupt) != SocketWait::Ready) {
+            errno = ETIMEDOUT;
+            return Descriptor();
+        }
+        int error = 0;
+        socklen_t size = sizeof error;
+        ::getsockopt(socket.get(), SOL_SOCKET, SO_ERROR, &error, &size);
+        if (error != 0) {
+            errno = error;
+            return Descriptor();
+        }
+    }
+    if (address->sa_family != AF_UNIX) {
+        int on = 1;
+        ::setsockopt(socket.get(), IPPROTO_TCP, TCP_NODELAY, &on, sizeof on);
+    }
+    return socket;
+}
+
+} // namespace tanvoro

@@ -1,0 +1,95 @@
+// Sockets, as both ends of the wire use them. Streams never block; whoever must wait calls wait_for_socket().
+#pragma once
+
+#include "platform/clock.h"
+#include "platform/heap.h"
+
+#include <atomic>
+#include <memory>
+#include <utility>
+
+struct sockaddr;
+
+namespace tanvoro {
+
+/// An open descriptor; closed at the end of its life.
+class Descriptor {
+public:
+    Descriptor() = default;
+    explicit Descriptor(int number) noexcept : number_(number) {}
+    Descriptor(Descriptor &&other) noexcept : number_(std::exchange(other.number_, -1)) {}
+    Descriptor &operator=(Descriptor &&other) noexcept {
+        std::swap(number_, other.number_);
+        return *this;
+    }
+    ~Descriptor();
+
+    int get() const noexcept { return number_; }
+    explicit operator bool() const noexcept { return number_ >= 0; }
+
+private:
+    int number_ = -1;
+};
+
+/// Ends another thread's wait for a socket, the present one or the next.
+class Interrupt {
+public:
+    /// Makes it usable; to be called before a wait. Without descriptors left, waits look around every 100 ms.
+    void prepare() noexcept;
+    void raise() noexcept;
+    void clear() noexcept;
+    int descriptor() const noexcept { return descriptor_.get(); }
+
+private:
+    Descriptor descriptor_;
+    std::atomic<bool> raised_{false};
+};
+
+enum class SocketWait { Ready, TimeOver, Interrupted };
+
+/// Waits until the socket can be read (POLLIN) or written (POLLOUT), or has failed.
+SocketWait wait_for_socket(int descriptor, short events, Moment end, const Interrupt *interrupt) noexcept;
+
+/// Both directions of a connection. One thread may read while another one writes.
+class Stream {
+public:
+    explicit Stream(Descriptor socket) noexcept : socket_(std::move(socket)) {}
+    virtual ~Stream() = default;
+
+    int descriptor() const noexcept { return socket_.get(); }
+
+    /// Reads what has arrived: the number of bytes, 0 for none, -1 when the stream has ended. Unless the room was
+    /// filled, nothing more is there until the socket can be read again.
+    virtual ssize_t read(std::span<uint8_t> room);
+
+    using Pieces = std::span<std::span<const uint8_t>>;
+    /// Sends as much as the socket takes and cuts it off the pieces. false when the stream is broken.
+    virtual bool write(Pieces pieces);
+    /// Whether bytes that write() took have still to go out, with the next write().
+    virtual bool unsent() const noexcept { return false; }
+
+    /// Whether the peer is on this machine.
+    bool local() const noexcept;
+
+    /// Ends both directions at once, for whoever waits here and for the peer.
+    void cut() noexcept;
+
+protected:
+    /// The socket itself.
+    ssize_t receive(std::span<uint8_t> room) noexcept;
+    bool send(Pieces pieces) noexcept;
+
+private:
+    Descriptor socket_;
+};
+
+inline bool all_sent(Stream::Pieces pieces) noexcept {
+    for (const auto &piece : pieces)
+        if (!piece.empty()) return false;
+    return true;
+}
+
+/// A connected socket, or none with errno set.
+Descriptor connect_socket(const sockaddr *address, size_t length, Moment end, const Interrupt *interrupt) noexcept;
+
+} // namespace tanvoro

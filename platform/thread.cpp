@@ -1,0 +1,67 @@
+#include "platform/thread.h"
+
+#include <condition_variable>
+#include <csignal>
+#include <deque>
+#include <mutex>
+#include <pthread.h>
+#include <thread>
+
+namespace tanvoro {
+
+namespace {
+
+struct Pool {
+    std::mutex mutex;
+    std::condition_variable signal;
+    std::deque<std::function<void()>> work;
+    size_t idle = 0; // threads that wait for work
+};
+
+Pool &pool() {
+    static Pool *pool = new Pool; // its threads may outlive the program's static objects
+    return *pool;
+}
+
+void work_in_pool(std::function<void()> work) {
+    Pool &all = pool();
+    for (;;) {
+        work();
+        work = nullptr;
+        std::unique_lock lock(all.mutex);
+        ++all.idle;
+        all.signal.wait(lock, [&] { return !all.work.empty(); });
+        --all.idle;
+        work = std::move(all.work.front());
+        all.work.pop_front();
+    }
+}
+
+} // namespace
+
+void start_thread(std::function<void()> work) {
+    // The new thread inherits the mask, so it never takes a signal, not even at its start.
+    sigset_t all, before;
+    sigfillset(&all);
+    pthread_sigmask(SIG_SETMASK, &all, &before);
+    struct Restore {
+        const sigset_t &mask;
+        ~Restore() { pthread_sigmask(SIG_SETMASK, &mask, nullptr); }
+    } restore{before};
+    std::thread(std::move(work)).detach();
+}
+
+void run_on_pool(std::function<void()> work) {
+    Pool &all = pool();
+    {
+        std::lock_guard lock(all.mutex);
+        if (all.idle > all.work.size()) {
+            all.work.push_back(std::move(work));
+            all.signal.notify_one();
+            return;
+        }
+    }
+    start_thread([work = std::move(work)]() mutable { work_in_pool(std::move(work)); });
+}
+
+} // namespace tanvoro
