@@ -1,0 +1,29 @@
+// A call that is one step of a longer one: it runs on a ticket of its own, its progress becomes a part of the
+// caller's, and a cancel of the caller's ticket ends it.
+//
+//     TanvoroResult result = run_inner_call(nbticket, {.from = 50, .share = 49}, [&](TanvoroNBTicket *ticket) {
+//         return FT_getFile(&session, server_name, filename, ticket);
+//     });
+#pragma once
+
+#include <tanvoro/common.h>
+
+#include <functional>
+
+namespace tanvoro {
+
+/// How the progress of a step shows on the caller's ticket.
+struct StepProgress {
+    float from = 0;     // the caller's percent when the step begins
+    float share = 99;   // how much the whole step adds to it
+    float most = 100;   // the step's percent counts up to this
+    float every = 10;   // the caller hears of so many percent of the step at a time
+    bool count = false; // whether the step's count is added to the caller's
+};
+
+/// Starts the call, waits for its end and returns its result: that of the start when it did not begin, and
+/// TANVORO_RESULT_CANCELED when the caller's ticket is canceled. Without a caller's ticket it only waits.
+TanvoroResult run_inner_call(TanvoroNBTicket *caller, const StepProgress &progress,
+                             const std::function<TanvoroResult(TanvoroNBTicket *ticket)> &start);
+
+} // namespace tanvoro

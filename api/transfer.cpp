@@ -1,0 +1,35 @@
+#include "api/transfer.h"
+
+#include "platform/handle.h"
+#include "platform/ticket.h"
+
+#include <cstdlib>
+#include <cstring>
+
+namespace tanvoro {
+
+namespace {
+
+/// Since this version a program that declares "UTF8_version" names its files in UTF-8.
+constexpr int utf8_file_names = 4;
+
+bool names_files_in_utf8(const TanvoroServerHandle *server) noexcept {
+    const TanvoroServerHandleExtension *extension = tanvoro_get_tshx(server);
+    return extension && extension->client_key && extension->client_version &&
+           std::strcmp(extension->client_key, "UTF8_version") == 0 &&
+           std::atoi(extension->client_version) >= utf8_file_names;
+}
+
+} // namespace
+
+bool Transfer::report() noexcept {
+    const double percent = total_ > 0 ? static_cast<double>(moved_) * 99 / static_cast<double>(total_) : 0;
+    if (ticket_ && nb_update_progress(ticket_, static_cast<float>(percent), 0) == 1) canceled_ = true;
+    return !canceled_;
+}
+
+LocalFile open_to_send(const TanvoroServerHandle *server, const char *name, bool utf8) {
+    return open_for_reading(name, utf8 || names_files_in_utf8(server));
+}
+
+} // namespace tanvoro

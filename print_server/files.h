@@ -1,0 +1,89 @@
+// The server's file tree, as the remote-file functions read and change it. It is kept in memory. A file's name is
+// "/drive/folder/file"; "\" separates like "/".
+#pragma once
+
+#include "print_server/call.h"
+
+#include <map>
+
+namespace tanvoro {
+
+class Server;
+
+/// The bytes of a file. Stretches of zeros take no memory, so a file can be far larger than that.
+class FileContent {
+public:
+    FileContent() = default;
+    template <class Text>
+    requires std::is_convertible_v<const Text &, std::string_view> FileContent(const Text &bytes) {
+        write(0, bytes);
+    }
+
+    int64_t size() const noexcept { return size_; }
+    /// Bytes that are not there any more are left out.
+    std::string read(int64_t offset, int64_t size) const;
+    std::string text() const { return read(0, size_); }
+    /// The file grows as far as needed.
+    void write(int64_t offset, std::string_view bytes);
+
+private:
+    std::map<int64_t, std::string> blocks_; // by their number
+    int64_t size_ = 0;
+};
+
+class Files {
+public:
+    /// The drives "not-scsi0", which is the server's own, and "harddisk0".
+    explicit Files(Server &server);
+
+    /// Puts a file into the tree, with the folders above it.
+    void put(const std::string &name, FileContent content);
+    void make_folder(const std::string &name);
+    bool exists(const std::string &name) const;
+    /// Throws std::out_of_range when there is no such file.
+    FileContent content(const std::string &name) const;
+
+    /// How many bytes all files together may have.
+    void set_capacity(int64_t bytes);
+
+    // Clients that follow the drives get the drive's name and its kind, 0 for one that has gone.
+    void insert_drive(const std::string &drive, TanvoroFileAttributeMask kind);
+    void eject_drive(const std::string &drive);
+
+private:
+    struct Entry {
+        bool folder = false;
+        TanvoroFileAttributeMask drive = 0; // its kind, for a drive
+        FileContent content = {};
+        int64_t modified = 0;
+        int32_t locked_by = 0; // a session
+    };
+    using Tree = std::map<std::string, Entry>; // by full name, "" for the root
+
+    Entry *find(const std::string &path);
+    Entry *find_file(const std::string &path);
+    /// The files and folders below a folder, at any depth.
+    std::pair<Tree::iterator, Tree::iterator> below(const std::string &folder);
+    Entry &add_folder(const std::string &path);
+    void remove_folder(const std::string &path);
+    /// Whether a session may write a file of this name: TANVORO_RESULT_OK or why not.
+    int32_t writable(const std::string &path, int32_t session);
+    int64_t used() const noexcept;
+
+    void serve_transfers();
+    void serve_changes();
+    void serve_listings();
+    void serve_locks();
+    int32_t write(Call &call);
+    int32_t read(Call &call);
+    int32_t copy(Call &call, bool move);
+    int32_t list(Call &call, int64_t offset, int64_t count);
+
+    Server &server_;
+    Tree tree_;
+    int64_t capacity_ = INT64_MAX;
+    std::map<int32_t, int32_t> failures_; // of writes, by session, until somebody asks for them
+    int32_t last_folder_ = 0;
+};
+
+} // namespace tanvoro
