@@ -8,17 +8,18 @@
 namespace tanvoro {
 
 Subscription::Subscription(TanvoroServerHandle *server, TanvoroNBTicket *ticket, Handler handler)
-    : server_(server), ticket_(ticket), handler_(std::move(handler)), uid_(server->uid) {}
+    : server_(server), ticket_(ticket), handler_(std::move(handler)), uid_(read_shared(server->uid)) {}
 
 Subscription::~Subscription() {
     stop_listening();
-    for (const int32_t code : codes_) con_unset_interest(server_, uid_, code, 1, 0, server_->is_encrypted);
+    for (const int32_t code : codes_)
+        con_unset_interest(server_, uid_, code, 1, 0, read_shared(server_->is_encrypted));
 }
 
 void Subscription::ask_for(std::initializer_list<int32_t> codes) {
     codes_.reserve(codes_.size() + codes.size());
     for (const int32_t code : codes) {
-        con_set_interest(server_, uid_, code, 1, 0, server_->is_encrypted);
+        con_set_interest(server_, uid_, code, 1, 0, read_shared(server_->is_encrypted));
         codes_.push_back(code);
     }
 }
