@@ -32,7 +32,8 @@ bool wait_until(std::condition_variable &signal, std::unique_lock<std::mutex> &l
 /// While a test controls the clock this is short, and the caller looks at clock_now() again.
 TANVORO_CORE_API int clock_poll_time(Moment end) noexcept;
 
-// For tests.
+// For tests. A wait that began before the first of these calls notices them only when its own time is over: take
+// control of the clock, for instance with speed 1, before the waits begin.
 
 /// 1: real time; 0: the clock stands; n: it runs n times as fast.
 TANVORO_CORE_API void clock_set_speed(double speed) noexcept;

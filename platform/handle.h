@@ -72,8 +72,8 @@ void write_shared(T &field, std::type_identity_t<T> value) noexcept {
 /// lock and follows no pointer of a record whose `self` points elsewhere.
 TANVORO_CORE_API TanvoroServerHandleExtension *tanvoro_get_tshx(const TanvoroServerHandle *handle) noexcept;
 
-/// Stores a copy of the host name in the handle and attaches the extension record to it. What the handle held
-/// before is released.
+/// Stores a copy of the host name in the handle and attaches the extension record to it. The handle's hostname must
+/// be NULL or come from an earlier call, which is released; nobody but detach_extension may free it.
 TANVORO_CORE_API void attach_extension(TanvoroServerHandle *handle, const char *hostname,
                                        TanvoroServerHandleExtension *extension);
 /// Detaches the extension record and releases the host name.

@@ -1,9 +1,10 @@
 #include "platform/thread.h"
 
-#include <condition_variable>
+#include "platform/clock.h"
+
 #include <csignal>
 #include <deque>
-#include <mutex>
+#include <new>
 #include <pthread.h>
 #include <thread>
 
@@ -11,15 +12,23 @@ namespace tanvoro {
 
 namespace {
 
+constexpr std::chrono::seconds idle_time{10};
+
 struct Pool {
     std::mutex mutex;
     std::condition_variable signal;
     std::deque<std::function<void()>> work;
-    size_t idle = 0; // threads that wait for work
+    size_t idle = 0; // threads that wait for work, or have been woken for what is in `work`
 };
 
+/// Lies in memory that nobody releases, because its threads may outlive the program's static objects.
 Pool &pool() {
-    static Pool *pool = new Pool; // its threads may outlive the program's static objects
+    alignas(Pool) static char memory[sizeof(Pool)];
+    static Pool *pool = [] {
+        // A child made by fork has none of these threads. It begins with an empty pool.
+        pthread_atfork(nullptr, nullptr, [] { new (memory) Pool; });
+        return new (memory) Pool;
+    }();
     return *pool;
 }
 
@@ -30,8 +39,9 @@ void work_in_pool(std::function<void()> work) {
         work = nullptr;
         std::unique_lock lock(all.mutex);
         ++all.idle;
-        all.signal.wait(lock, [&] { return !all.work.empty(); });
+        const bool found = wait_until(all.signal, lock, clock_now() + idle_time, [&] { return !all.work.empty(); });
         --all.idle;
+        if (!found) return;
         work = std::move(all.work.front());
         all.work.pop_front();
     }

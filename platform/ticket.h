@@ -8,8 +8,6 @@
 #include "platform/table.h"
 #include <tanvoro/common.h>
 
-#include <functional>
-
 namespace tanvoro {
 
 using TicketCallback = void (*)(char *state);
@@ -21,12 +19,16 @@ struct Work {
     bool remote_call = false; // makes one remote call and nothing else
 };
 
+// An exception that leaves the work becomes its result: TANVORO_RESULT_OUT_OF_MEMORY or
+// TANVORO_RESULT_GENERAL_FAILURE.
+
 /// Starts the work on a worker thread of its own and writes the record's ticket_id. The ticket's handle is the
 /// record's server_handle as it stands. TANVORO_RESULT_CANNOT_REUSE_NBTICKET when the record holds a ticket that
-/// was not released.
+/// was neither released nor abandoned; TANVORO_RESULT_OUT_OF_MEMORY when there is no thread to be had.
 TANVORO_CORE_API int32_t trpc_nb_spawn2(TanvoroNBTicket *ticket, Work work, const char *name);
 
-/// Runs the work on the calling thread, on a ticket of its own that lives as long, and returns its result.
+/// Runs the work on the calling thread, on a ticket of its own that lives as long, and returns its result. The
+/// ticket works for the one that the thread worked for before: a cancel of that one reaches it.
 TANVORO_CORE_API int32_t nb_run(TanvoroNBTicket *ticket, Work work, const char *name);
 
 /// Waits for the end, stores what is asked for (NULL: not asked for) and releases the ticket.
@@ -35,26 +37,35 @@ TANVORO_CORE_API int32_t nb_wait_check_progress_and_destroy(TanvoroNBTicket *tic
 
 /// The percent and count last reported and the result: TANVORO_RESULT_PENDING until the function has returned,
 /// then, together with exactly 100 percent, what it returned. Outputs that are NULL are skipped.
-TANVORO_CORE_API int32_t nb_check_progress(TanvoroNBTicket *ticket, float *percent, int32_t *count, int32_t *result);
-/// Sets the percent, which may fall, and adds to the count. 1: the ticket is canceled.
+TANVORO_CORE_API int32_t nb_check_progress(TanvoroNBTicket *ticket, float *percent, int32_t *count,
+                                           int32_t *result);
+/// Sets the percent, which may fall, and adds to the count. 1: the ticket, or one that it works for, is canceled.
+/// Without a ticket (NULL) nothing is set, and the answer is 1 when the calling thread's ticket is canceled, else
+/// 0.
 TANVORO_CORE_API int32_t nb_update_progress(TanvoroNBTicket *ticket, float percent, int32_t count_increment);
 /// Waits until the percent or the count has grown by its increment since this thread last read the ticket or
-/// waited on it; an increment of 0 or less is no condition. 0: reached, 2: canceled, 3: the function has ended.
+/// waited on it; an increment of 0 or less is no condition. 0: reached, 2: canceled, 3: the function has ended, or
+/// the ticket that the waiting thread works for is canceled.
 TANVORO_CORE_API int32_t nb_wait_for_progress(TanvoroNBTicket *ticket, float percent_increment,
                                               int32_t count_increment, int32_t reserved);
 TANVORO_CORE_API int32_t nb_wait(TanvoroNBTicket *ticket);
+/// Waits for the end and releases the ticket. Several may wait for one ticket; the first to release it gets a 0.
 TANVORO_CORE_API int32_t nb_destroy(TanvoroNBTicket *ticket);
 TANVORO_CORE_API int32_t nb_cancel(TanvoroNBTicket *ticket);
-/// Whether a remote call runs on the ticket, and nothing else: one that a dedicated thread serves cannot be canceled.
+/// Whether a remote call runs on the ticket, and nothing else: one that a dedicated thread serves cannot be
+/// canceled.
 TANVORO_CORE_API bool nb_runs_remote_call(const TanvoroNBTicket *ticket) noexcept;
+/// Gives the ticket up: it goes when its function has returned, and none of its callbacks starts any more.
 TANVORO_CORE_API int32_t nb_abandon(TanvoroNBTicket *ticket);
-/// Non-zero when the ticket, or one that it works for, is canceled.
+/// Non-zero when the ticket, or one that it works for, is canceled. NULL stands for the calling thread's ticket.
 TANVORO_CORE_API int32_t nb_is_canceled(const TanvoroNBTicket *ticket) noexcept;
 TANVORO_CORE_API int32_t nb_check_canceled_oneshot(const TanvoroNBTicket *ticket) noexcept;
-/// Blocks until the ticket is canceled; returns at once when it is already.
+/// Blocks until the ticket, or one that it works for, is canceled; returns at once when it is already. Non-zero
+/// when the function has returned without that. NULL stands for the calling thread's ticket.
 TANVORO_CORE_API int32_t nb_block_until_canceled(TanvoroNBTicket *ticket);
 /// Waits until the inner function has returned (its result), the outer ticket is canceled (-103) or the time is
-/// over (-102; 0 seconds: no limit).
+/// over
+/// (-102; 0 seconds: no limit). Without an outer ticket it is that of the calling thread.
 TANVORO_CORE_API int32_t nb_wait_on_nbt_or_cancel_or_timeout(TanvoroNBTicket *inner, TanvoroNBTicket *outer,
                                                              int32_t seconds);
 
@@ -62,9 +73,10 @@ TANVORO_CORE_API int32_t nb_wait_on_nbt_or_cancel_or_timeout(TanvoroNBTicket *in
 TANVORO_CORE_API int32_t nb_register_callback(TanvoroNBTicket *ticket, TicketCallback callback, char *state);
 TANVORO_CORE_API int32_t nb_register_aux_callback(TanvoroNBTicket *ticket, TicketCallback callback, char *state);
 /// Called when the percent or the count has grown by its step since the last call, and a last time when the
-/// function has returned. It runs without a lock held and never after a wait for the end has returned.
-TANVORO_CORE_API int32_t nb_register_progress_callback(TanvoroNBTicket *ticket, TicketCallback callback, char *state,
-                                                       float percent_step, int32_t count_step);
+/// function has returned. It runs on the thread that reports the progress, without a lock held, and never after a
+/// wait for the end has returned; it must not wait for its own ticket.
+TANVORO_CORE_API int32_t nb_register_progress_callback(TanvoroNBTicket *ticket, TicketCallback callback,
+                                                       char *state, float percent_step, int32_t count_step);
 
 /// How many running calls name the handle, beside `own` of them; never below 0.
 TANVORO_CORE_API int32_t nb_server_handle_in_use(const TanvoroServerHandle *handle, int32_t own);
@@ -97,24 +109,33 @@ private:
     int32_t before_;
 };
 
-/// Something that waits on behalf of a ticket and must learn of its cancel: a remote call. While it lives,
-/// `wake` is called once, on the canceling thread, when the ticket or one that it works for is canceled (at once
-/// when it is already). `wake` must not block. The destructor returns only when no call of it runs.
-class TANVORO_CORE_API CancelHook {
+/// A place in one of a ticket's lists.
+struct TicketLink {
+    TicketLink *next = nullptr;
+    TicketLink **place = nullptr; // what points here, NULL when the link is in no list
+};
+
+/// Something that waits on behalf of a ticket and must learn of its cancel: a remote call. While it lives, `wake`
+/// is called once, on the canceling thread, when the ticket or one that it works for is canceled; at once when the
+/// ticket itself is canceled already. `wake` must not block. The destructor returns only when no call of it runs.
+///
+/// Calls that begin after an enclosing ticket was canceled are not woken for that: canceled work cleans up with
+/// calls of its own, and they must reach the server. So it is with the id -1, which stands for the ticket that the
+/// calling thread works for.
+class TANVORO_CORE_API CancelHook : private TicketLink {
 public:
-    CancelHook(int32_t ticket_id, void (*wake)(void *state), void *state);
+    CancelHook(int32_t ticket_id, void (*wake)(void *state), void *state) noexcept;
     ~CancelHook();
     CancelHook(const CancelHook &) = delete;
     CancelHook &operator=(const CancelHook &) = delete;
 
 private:
-    friend struct TicketRegistry;
+    friend class HeldTicket;
     void (*wake_)(void *);
     void *state_;
     int32_t ticket_id_;
-    CancelHook *next_ = nullptr;
-    CancelHook *previous_ = nullptr;
-    bool called_ = false;
+    uint32_t process_; // the hook's place in the list means nothing in a child made by fork
+    bool running_ = false;
 };
 
 } // namespace tanvoro

@@ -8,6 +8,8 @@ namespace tanvoro {
 using TraceHook = void (*)(char *text, void *state);
 using AssertCallback = void (*)(char *condition, char *file, int line);
 
+// Hook and callback may change while other threads trace: a call that has begun still uses the former one.
+
 /// Hands a text to the trace hook, formatted as printf does. Texts without a hook go nowhere.
 TANVORO_CORE_API void tanvoro_trace(const char *format, ...) noexcept __attribute__((format(printf, 1, 2)));
 TANVORO_CORE_API void tanvoro_trpc_trace_set_hook(TraceHook hook, void *state) noexcept;
@@ -30,7 +32,8 @@ TANVORO_CORE_API bool trpc_tanvoro_global_has_dumpfile() noexcept;
 TANVORO_CORE_API int32_t tanvoro_core_get_dumpfile_counter() noexcept;
 TANVORO_CORE_API void tanvoro_core_take_dumpfile_mutex() noexcept;
 TANVORO_CORE_API void tanvoro_core_give_dumpfile_mutex() noexcept;
-/// Remembers the value for the call id and returns the one remembered before, -1 for a new call id.
+/// Remembers the value for the call id and returns the one remembered before, -1 for a new call id. Call ids begin
+/// with 1. Only the last few thousand are remembered.
 TANVORO_CORE_API int32_t tanvoro_core_set_dumpfile_exit_flag(int32_t call_id, int32_t value) noexcept;
 TANVORO_CORE_API char tanvoro_printable_char(uint8_t byte) noexcept;
 

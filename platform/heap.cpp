@@ -1,0 +1,39 @@
+#include "platform/heap.h"
+
+#include <algorithm>
+#include <new>
+
+namespace tanvoro {
+
+void *tanvoro_core_malloc(size_t size) noexcept {
+    return std::malloc(size);
+}
+
+void *tanvoro_core_calloc(size_t count, size_t size) noexcept {
+    return std::calloc(count, size);
+}
+
+void *tanvoro_core_realloc(void *block, size_t size) noexcept {
+    return std::realloc(block, size);
+}
+
+void tanvoro_core_free(void *block) noexcept {
+    std::free(block);
+}
+
+char *tanvoro_core_strdup(const char *text) noexcept {
+    return text ? strdup(text) : nullptr;
+}
+
+void Buffer::grow(size_t more) {
+    constexpr size_t least = 256;
+    constexpr size_t most = PTRDIFF_MAX;
+    if (more > most - size_) throw std::bad_alloc();
+    const size_t capacity = std::max({least, size_ + more, std::min(capacity_ * 2, most)});
+    void *data = tanvoro_core_realloc(data_, capacity);
+    if (!data) throw std::bad_alloc();
+    data_ = static_cast<uint8_t *>(data);
+    capacity_ = capacity;
+}
+
+} // namespace tanvoro

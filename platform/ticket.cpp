@@ -1,0 +1,631 @@
+// The ticket registry.
+//
+// A ticket goes through these states. It leaves the registry from the last one, at once when it was abandoned:
+//
+//     running ──the function returns──▶ returned ──the last callbacks have run──▶ settled ──nb_destroy──▶ gone
+//
+// The result shows from `returned` on, waits end at `settled`. A cancel is a mark beside that. The ticket of nb_run
+// lies on the stack of the thread that runs the work and is gone when nb_run returns.
+//
+// Locks. The registry consists of shards with a lock each, which guards everything in the shard's tickets. Ids are
+// handed to threads in blocks, and a block lies in one shard, so that a thread that makes one call after another
+// finds its lock free and its memory in its cache. A thread never holds two of these locks, and none while it
+// waits, runs the work, a callback or a hook. What follows from that:
+//
+// - After such a pause a ticket is looked up again, because it may have gone. A ticket whose callback runs stays:
+//   `calling` keeps it from being settled, and others from running a second callback at the same time.
+// - A ticket that works for another one has a hook on it, which carries a cancel inwards. The hook is set before
+// the
+//   outer ticket is asked whether it is canceled, and a cancel sets its mark before it looks for hooks: one of the
+//   two always sees the other.
+// - A hook leaves the ticket's list before it is woken, and its destructor waits while that runs.
+//
+// A child made by fork has none of the threads that worked on tickets or held locks. It begins with an empty
+// registry, and what the forking thread was in the middle of finds its tickets gone.
+#include "platform/ticket.h"
+
+#include "platform/lock.h"
+#include "platform/thread.h"
+#include "platform/trace.h"
+
+#include <algorithm>
+#include <array>
+#include <atomic>
+#include <memory>
+#include <new>
+#include <pthread.h>
+#include <utility>
+
+namespace tanvoro {
+
+namespace {
+
+constexpr int32_t no_such_ticket = TANVORO_RESULT_BAD_PARAM;
+
+void link(TicketLink *&first, TicketLink &link) noexcept {
+    link.next = first;
+    link.place = &first;
+    if (first) first->place = &link.next;
+    first = &link;
+}
+
+/// False when the link is in no list.
+bool unlink(TicketLink &link) noexcept {
+    if (!link.place) return false;
+    *link.place = link.next;
+    if (link.next) link.next->place = link.place;
+    link.place = nullptr;
+    return true;
+}
+
+/// A thread that waits for something to happen to a ticket.
+struct Waiter : TicketLink {
+    std::condition_variable signal;
+};
+
+struct Callback {
+    TicketCallback function = nullptr;
+    char *state = nullptr;
+    float percent_step = 0; // 0 or less: no condition
+    int32_t count_step = 0;
+    float percent = 0; // at its last call
+    int32_t count = 0;
+    bool last = false; // it has been called for the end
+};
+
+enum CallbackKind { on_end, on_end_too, on_progress, callback_kinds };
+
+/// How far a thread has seen a ticket come.
+struct Reader {
+    uint32_t thread;
+    float percent;
+    int32_t count;
+};
+
+bool has_grown(float percent, float before, float step) noexcept {
+    return step > 0 && percent - before >= step;
+}
+bool has_grown(int32_t count, int32_t before, int32_t step) noexcept {
+    return step > 0 && int64_t{count} - before >= step;
+}
+
+struct ThreadState {
+    int32_t ticket_id = -1; // the ticket that the thread works for
+    uint32_t number = 0;    // 0: not numbered yet
+    uint32_t next_id = 0;   // in the thread's block of ids; at the border of one, it has none
+};
+constinit thread_local ThreadState this_thread;
+
+struct Ticket : TicketLink {
+    Ticket(const TanvoroNBTicket *record, const Work &work, const char *name, bool on_stack) noexcept
+        : record(record), server(record->server_handle), work(work), name(name), on_stack(on_stack) {}
+
+    bool is_canceled() const noexcept { return canceled || outer_canceled; }
+    bool settled() noexcept { return returned && !calling && !due(); }
+
+    /// The callback that should be called next.
+    Callback *due() noexcept {
+        for (Callback &callback : callbacks)
+            if (callback.function && !callback.last &&
+                (returned || has_grown(percent, callback.percent, callback.percent_step) ||
+                 has_grown(count, callback.count, callback.count_step)))
+                return &callback;
+        return nullptr;
+    }
+
+    /// What the calling thread has seen.
+    Reader &reader() noexcept {
+        static constinit std::atomic<uint32_t> threads{0};
+        if (this_thread.number == 0) this_thread.number = ++threads;
+        const auto end = readers.begin() + std::min<size_t>(reader_count, readers.size());
+        const auto known = std::find_if(readers.begin(), end,
+                                        [](const Reader &reader) { return reader.thread == this_thread.number; });
+        if (known != end) return *known;
+        return readers[reader_count++ % readers.size()] = {this_thread.number, 0, 0};
+    }
+
+    /// Has everybody who waits for something of this ticket look again.
+    void notify() noexcept {
+        for (TicketLink *waiter = waiters; waiter; waiter = waiter->next)
+            static_cast<Waiter *>(waiter)->signal.notify_one();
+    }
+
+    int32_t id = 0;
+    const TanvoroNBTicket *record;
+    const TanvoroServerHandle *server;
+    Work work;
+    const char *name;
+    bool on_stack;
+
+    bool returned = false;
+    bool calling = false;
+    bool abandoned = false;
+    bool canceled = false;
+    bool outer_canceled = false; // a ticket that this one works for is canceled
+    int32_t result = TANVORO_RESULT_PENDING;
+    float percent = 0; // as reported; readers see 100 once the function has returned
+    int32_t count = 0;
+    std::array<Callback, callback_kinds> callbacks;
+    TicketLink *hooks = nullptr;
+    TicketLink *waiters = nullptr;
+
+    std::array<Reader, 8> readers; // the latest ones; whoever fell out counts as one that has seen nothing
+    size_t reader_count = 0;
+};
+
+constexpr uint32_t block_size = 64; // ids
+
+struct alignas(64) Shard {
+    std::mutex mutex;
+    std::condition_variable hook_returned;
+    std::array<TicketLink *, block_size> tickets{};
+
+    Ticket *find(int32_t id) const noexcept {
+        TicketLink *link = tickets[static_cast<uint32_t>(id) % block_size];
+        while (link && static_cast<Ticket *>(link)->id != id) link = link->next;
+        return static_cast<Ticket *>(link);
+    }
+};
+
+using Shards = std::array<Shard, 64>;
+
+constinit std::atomic<uint32_t> next_block{1};
+constinit uint32_t process = 0; // how many forks lie behind it
+
+Shards &shards() noexcept {
+    alignas(Shards) static char memory[sizeof(Shards)]; // never released: threads may need it until the very end
+    static Shards *shards = [] {
+        pthread_atfork(nullptr, nullptr, [] {
+            ++process;
+            new (memory) Shards;
+        });
+        return new (memory) Shards;
+    }();
+    return *shards;
+}
+
+Shard &shard_of(int32_t id) noexcept {
+    return shards()[static_cast<uint32_t>(id) / block_size % std::tuple_size_v<Shards>];
+}
+
+/// Gives the ticket an id and makes it known.
+int32_t enter(Ticket &ticket) noexcept {
+    for (;;) {
+        if (this_thread.next_id % block_size == 0) this_thread.next_id = next_block++ * block_size;
+        ticket.id = static_cast<int32_t>(this_thread.next_id++ & INT32_MAX);
+        Shard &shard = shard_of(ticket.id);
+        const std::lock_guard lock(shard.mutex);
+        if (ticket.id == 0 || shard.find(ticket.id)) continue; // 0 stands in records that were only zeroed
+        link(shard.tickets[static_cast<uint32_t>(ticket.id) % block_size], ticket);
+        return ticket.id;
+    }
+}
+
+} // namespace
+
+/// A ticket and the lock of its shard. Without a ticket when the id names none, or when it has gone during a pause.
+class HeldTicket {
+public:
+    explicit HeldTicket(int32_t id) noexcept
+        : id_(id), shard_(shard_of(id)), lock_(shard_.mutex), ticket_(shard_.find(id)) {}
+    explicit HeldTicket(const TanvoroNBTicket *record) noexcept : HeldTicket(record ? record->ticket_id : -1) {}
+
+    explicit operator bool() const noexcept { return ticket_; }
+    Ticket *operator->() const noexcept { return ticket_; }
+
+    /// Waits until the condition holds or the ticket has gone; false when the moment has come before.
+    template <class Condition>
+    bool wait(Moment end, Condition holds) {
+        if (holds(*ticket_)) return true;
+        Waiter waiter;
+        link(ticket_->waiters, waiter);
+        const bool result = wait_until(waiter.signal, lock_, end, [&] { return !waiter.place || holds(*ticket_); });
+        if (!unlink(waiter)) ticket_ = nullptr;
+        return result;
+    }
+    void wait_for_end() {
+        wait(never, [](Ticket &ticket) { return ticket.settled(); });
+    }
+
+    /// Wakes whoever waits for a cancel.
+    void wake() noexcept {
+        ticket_->notify();
+        while (ticket_ && ticket_->hooks) {
+            auto &hook = static_cast<CancelHook &>(*ticket_->hooks);
+            unlink(hook);
+            hook.running_ = true;
+            pause([&] { hook.wake_(hook.state_); });
+            hook.running_ = false;
+            shard_.hook_returned.notify_all();
+        }
+    }
+
+    /// Calls the callbacks that are due, one after another. When another thread is at it, that one goes on with
+    /// them.
+    void call_callbacks() noexcept {
+        if (ticket_->calling) return;
+        while (Callback *due = ticket_->due()) {
+            due->percent = ticket_->percent;
+            due->count = ticket_->count;
+            due->last = ticket_->returned;
+            ticket_->calling = true;
+            pause([callback = *due] {
+                try {
+                    callback.function(callback.state);
+                } catch (...) { // from the program; the call goes on
+                }
+            });
+            if (!ticket_) return;
+            ticket_->calling = false;
+            ticket_->notify();
+        }
+        if (ticket_->returned && ticket_->abandoned) remove();
+    }
+
+    void finish(int32_t result) noexcept {
+        ticket_->result = result;
+        ticket_->returned = true;
+        ticket_->notify();
+        call_callbacks();
+    }
+
+    void remove() noexcept {
+        ticket_->notify();
+        while (ticket_->waiters) unlink(*ticket_->waiters);
+        while (ticket_->hooks) unlink(*ticket_->hooks);
+        unlink(*ticket_);
+        if (!ticket_->on_stack) delete ticket_;
+        ticket_ = nullptr;
+    }
+
+private:
+    template <class Action>
+    void pause(Action action) noexcept {
+        lock_.unlock();
+        action();
+        lock_.lock();
+        ticket_ = shard_.find(id_);
+    }
+
+    int32_t id_;
+    Shard &shard_;
+    std::unique_lock<std::mutex> lock_;
+    Ticket *ticket_;
+};
+
+// ---- Cancels that reach further than the ticket
+
+CancelHook::CancelHook(int32_t ticket_id, void (*wake)(void *), void *state) noexcept
+    : wake_(wake), state_(state), ticket_id_(ticket_id == -1 ? nb_current_ticket() : ticket_id), process_(process) {
+    if (ticket_id_ == -1) return;
+    {
+        const HeldTicket ticket(ticket_id_);
+        if (!ticket) return;
+        if (ticket_id == -1 || !ticket->canceled) {
+            link(ticket->hooks, *this);
+            return;
+        }
+    }
+    wake_(state_);
+}
+
+CancelHook::~CancelHook() {
+    if (ticket_id_ == -1 || process_ != process) return;
+    Shard &shard = shard_of(ticket_id_);
+    std::unique_lock lock(shard.mutex);
+    if (!unlink(*this)) shard.hook_returned.wait(lock, [this] { return !running_; });
+}
+
+namespace {
+
+/// Carries the cancel of the ticket that the calling thread works for into one that begins.
+class CancelFromOutside {
+public:
+    explicit CancelFromOutside(int32_t inner) noexcept : inner_(inner), hook_(-1, carry, this) {
+        if (nb_is_canceled(nullptr)) carry(this);
+    }
+
+private:
+    static void carry(void *self) noexcept {
+        HeldTicket inner(static_cast<CancelFromOutside *>(self)->inner_);
+        if (!inner) return;
+        inner->outer_canceled = true;
+        inner.wake();
+    }
+
+    int32_t inner_;
+    CancelHook hook_;
+};
+
+/// Ends a wait for one ticket when another one is canceled: by default that of the calling thread.
+class Interruption {
+public:
+    Interruption(const TanvoroNBTicket *waited_for, const TanvoroNBTicket *canceled) noexcept
+        : waited_for_(waited_for->ticket_id), hook_(canceled ? canceled->ticket_id : -1, raise, this) {
+        if (nb_is_canceled(canceled)) raised_ = true;
+    }
+    explicit operator bool() const noexcept { return raised_; }
+
+private:
+    static void raise(void *self) noexcept {
+        auto &interruption = *static_cast<Interruption *>(self);
+        interruption.raised_ = true;
+        const HeldTicket ticket(interruption.waited_for_);
+        if (ticket) ticket->notify();
+    }
+
+    int32_t waited_for_;
+    std::atomic<bool> raised_{false};
+    CancelHook hook_;
+};
+
+int32_t run_work(const Work &work, const char *name) noexcept {
+    try {
+        return work.run(work.state);
+    } catch (const std::bad_alloc &) {
+        return TANVORO_RESULT_OUT_OF_MEMORY;
+    } catch (...) {
+        tanvoro_trace("%s ended with an exception\n", name);
+        return TANVORO_RESULT_GENERAL_FAILURE;
+    }
+}
+
+void serve(const Ticket &ticket) noexcept {
+    const int32_t id = ticket.id;
+    int32_t result;
+    {
+        const TicketScope scope(id);
+        result = run_work(ticket.work, ticket.name);
+    }
+    HeldTicket(id).finish(result);
+}
+
+} // namespace
+
+// ---- Starting and ending
+
+int32_t trpc_nb_spawn2(TanvoroNBTicket *record, Work work, const char *name) {
+    {
+        const HeldTicket former(record);
+        if (former && former->record == record && !former->abandoned) return TANVORO_RESULT_CANNOT_REUSE_NBTICKET;
+    }
+    auto *ticket = new (std::nothrow) Ticket(record, work, name, false);
+    if (!ticket) return TANVORO_RESULT_OUT_OF_MEMORY;
+    const int32_t former_id = std::exchange(record->ticket_id, enter(*ticket));
+    try {
+        run_on_pool([ticket] { serve(*ticket); });
+        return 0;
+    } catch (...) { // no memory, or no more threads to be had
+        HeldTicket(record).remove();
+        record->ticket_id = former_id;
+        return TANVORO_RESULT_OUT_OF_MEMORY;
+    }
+}
+
+int32_t nb_run(TanvoroNBTicket *record, Work work, const char *name) {
+    Ticket own(record, work, name, true);
+    const int32_t id = record->ticket_id = enter(own);
+    int32_t result;
+    {
+        const CancelFromOutside outside(id);
+        const TicketScope scope(id);
+        result = run_work(work, name);
+    }
+    HeldTicket ticket(id);
+    if (ticket) ticket.finish(result);
+    if (ticket) ticket.wait_for_end();
+    if (ticket) ticket.remove();
+    return result;
+}
+
+int32_t nb_wait(TanvoroNBTicket *record) {
+    HeldTicket ticket(record);
+    if (!ticket) return no_such_ticket;
+    ticket.wait_for_end();
+    return 0;
+}
+
+int32_t nb_destroy(TanvoroNBTicket *record) {
+    return nb_wait_check_progress_and_destroy(record, nullptr, nullptr, nullptr);
+}
+
+int32_t nb_wait_check_progress_and_destroy(TanvoroNBTicket *record, float *percent, int32_t *count,
+                                           int32_t *result) {
+    HeldTicket ticket(record);
+    if (ticket) ticket.wait_for_end();
+    if (!ticket) return no_such_ticket;
+    if (percent) *percent = 100;
+    if (count) *count = ticket->count;
+    if (result) *result = ticket->result;
+    ticket.remove();
+    return 0;
+}
+
+int32_t nb_abandon(TanvoroNBTicket *record) {
+    HeldTicket ticket(record);
+    if (!ticket) return no_such_ticket;
+    ticket->abandoned = true;
+    ticket->callbacks = {};
+    if (ticket->settled()) ticket.remove();
+    return 0;
+}
+
+// ---- Progress
+
+int32_t nb_check_progress(TanvoroNBTicket *record, float *percent, int32_t *count, int32_t *result) {
+    const HeldTicket ticket(record);
+    if (!ticket) return no_such_ticket;
+    ticket->reader().percent = ticket->percent;
+    ticket->reader().count = ticket->count;
+    if (percent) *percent = ticket->returned ? 100 : ticket->percent;
+    if (count) *count = ticket->count;
+    if (result) *result = ticket->result;
+    return 0;
+}
+
+int32_t nb_update_progress(TanvoroNBTicket *record, float percent, int32_t count_increment) {
+    if (!record) return nb_is_canceled(nullptr);
+    HeldTicket ticket(record);
+    if (!ticket) return no_such_ticket;
+    ticket->percent = percent;
+    ticket->count =
+        static_cast<int32_t>(static_cast<uint32_t>(ticket->count) + static_cast<uint32_t>(count_increment));
+    ticket->notify();
+    ticket.call_callbacks();
+    return ticket && ticket->is_canceled();
+}
+
+int32_t nb_wait_for_progress(TanvoroNBTicket *record, float percent_increment, int32_t count_increment, int32_t) {
+    enum { reached, canceled = 2, ended };
+    if (!record) return no_such_ticket;
+    const Interruption interruption(record, nullptr);
+    HeldTicket ticket(record);
+    if (!ticket) return no_such_ticket;
+    const Reader before = ticket->reader();
+    int32_t answer = ended;
+    ticket.wait(never, [&](Ticket &now) {
+        if (has_grown(now.percent, before.percent, percent_increment) ||
+            has_grown(now.count, before.count, count_increment))
+            answer = reached;
+        else if (now.is_canceled())
+            answer = canceled;
+        else
+            return now.settled() || interruption;
+        return true;
+    });
+    if (ticket) ticket->reader() = {before.thread, ticket->percent, ticket->count};
+    return answer;
+}
+
+// ---- Cancels
+
+int32_t nb_cancel(TanvoroNBTicket *record) {
+    HeldTicket ticket(record);
+    if (!ticket) return no_such_ticket;
+    ticket->canceled = true;
+    ticket.wake();
+    return 0;
+}
+
+int32_t nb_is_canceled(const TanvoroNBTicket *record) noexcept {
+    const int32_t id = record ? record->ticket_id : nb_current_ticket();
+    if (id == -1) return 0;
+    const HeldTicket ticket(id);
+    return ticket && ticket->is_canceled();
+}
+
+int32_t nb_check_canceled_oneshot(const TanvoroNBTicket *record) noexcept {
+    return nb_is_canceled(record);
+}
+
+int32_t nb_block_until_canceled(TanvoroNBTicket *record) {
+    HeldTicket ticket(record ? record->ticket_id : nb_current_ticket());
+    if (!ticket) return no_such_ticket;
+    ticket.wait(never, [](Ticket &ticket) { return ticket.is_canceled() || ticket.returned; });
+    return ticket && ticket->is_canceled() ? 0 : no_such_ticket;
+}
+
+int32_t nb_wait_on_nbt_or_cancel_or_timeout(TanvoroNBTicket *inner, TanvoroNBTicket *outer, int32_t seconds) {
+    if (!inner) return no_such_ticket;
+    const Moment end = seconds > 0 ? clock_now() + std::chrono::seconds(seconds) : never;
+    const Interruption interruption(inner, outer);
+    HeldTicket ticket(inner);
+    if (!ticket) return no_such_ticket;
+    const bool in_time = ticket.wait(end, [&](Ticket &ticket) { return ticket.settled() || interruption; });
+    if (!ticket) return no_such_ticket;
+    if (ticket->settled()) return ticket->result;
+    return in_time ? TANVORO_RESULT_CANCELED : TANVORO_RESULT_TIMEOUT;
+}
+
+// ---- Callbacks
+
+namespace {
+
+int32_t add_callback(TanvoroNBTicket *record, CallbackKind kind, const Callback &callback) {
+    HeldTicket ticket(record);
+    if (!ticket) return no_such_ticket;
+    ticket->callbacks[kind] = callback;
+    ticket.call_callbacks();
+    return 0;
+}
+
+} // namespace
+
+int32_t nb_register_callback(TanvoroNBTicket *record, TicketCallback callback, char *state) {
+    return add_callback(record, on_end, {callback, state});
+}
+
+int32_t nb_register_aux_callback(TanvoroNBTicket *record, TicketCallback callback, char *state) {
+    return add_callback(record, on_end_too, {callback, state});
+}
+
+int32_t nb_register_progress_callback(TanvoroNBTicket *record, TicketCallback callback, char *state,
+                                      float percent_step, int32_t count_step) {
+    return add_callback(record, on_progress, {callback, state, percent_step, count_step});
+}
+
+// ---- What others ask
+
+bool nb_runs_remote_call(const TanvoroNBTicket *record) noexcept {
+    const HeldTicket ticket(record);
+    return ticket && ticket->work.remote_call;
+}
+
+int32_t nb_server_handle_in_use(const TanvoroServerHandle *handle, int32_t own) {
+    int32_t calls = 0;
+    for (Shard &shard : shards()) {
+        const std::lock_guard lock(shard.mutex);
+        for (const TicketLink *link : shard.tickets)
+            for (; link; link = link->next) {
+                const Ticket &ticket = *static_cast<const Ticket *>(link);
+                calls += ticket.server == handle && !ticket.returned;
+            }
+    }
+    return std::max(calls - own, 0);
+}
+
+BridgeCancel get_bridge_nb_cancel_ticket_fn() noexcept {
+    return nullptr;
+}
+
+int32_t nb_current_ticket() noexcept {
+    return this_thread.ticket_id;
+}
+
+TicketScope::TicketScope(int32_t ticket_id) noexcept : before_(std::exchange(this_thread.ticket_id, ticket_id)) {}
+
+TicketScope::~TicketScope() {
+    this_thread.ticket_id = before_;
+}
+
+// ---- Plain threads
+
+struct nb_thread {
+    osa_mutex *ended = osa_mutex_create(1);
+
+    nb_thread() { osa_mutex_take(ended); }
+    ~nb_thread() { osa_mutex_destroy(ended); }
+    nb_thread(const nb_thread &) = delete;
+    nb_thread &operator=(const nb_thread &) = delete;
+};
+
+int32_t nb_spawn_thread2(nb_thread **thread, void (*entry)(void *), void *argument) {
+    try {
+        auto made = std::make_unique<nb_thread>();
+        run_on_pool([entry, argument, ended = made->ended] {
+            entry(argument);
+            osa_mutex_give(ended);
+        });
+        *thread = made.release();
+        return 0;
+    } catch (...) { // no memory, or no more threads to be had
+        return TANVORO_RESULT_OUT_OF_MEMORY;
+    }
+}
+
+void nb_wait_thread(nb_thread *thread) noexcept {
+    osa_mutex_take(thread->ended);
+    delete thread;
+}
+
+} // namespace tanvoro

@@ -1,0 +1,178 @@
+#include "platform/trace.h"
+
+#include "platform/heap.h"
+
+#include <array>
+#include <atomic>
+#include <cstdarg>
+#include <cstdio>
+#include <mutex>
+#include <new>
+#include <pthread.h>
+
+namespace tanvoro {
+
+namespace {
+
+constexpr char release_tag[] = "R3.4.011";
+
+struct Hook {
+    TraceHook function = nullptr;
+    void *state = nullptr;
+};
+
+// Nothing here has a destructor: other threads may trace until the program has ended.
+constinit std::mutex guard; // for the hook and the file name
+constinit Hook hook;
+constinit char *dumpfile = nullptr;
+constinit std::atomic<bool> hooked{false}, has_dumpfile{false};
+constinit std::atomic<AssertCallback> assert_callback{nullptr};
+
+constinit std::mutex dumpfile_mutex;
+constinit std::atomic<uint32_t> call_ids{0};
+
+int32_t debug_bitmask = 0;
+
+/// The values last remembered for call ids. A value is asked for soon after it was given, so the places can serve
+/// again and again. Call ids begin with 1: an empty place matches none.
+constinit std::array<std::atomic<uint64_t>, 4096> exit_flags{};
+
+Hook current_hook() noexcept {
+    const std::lock_guard lock(guard);
+    return hook;
+}
+
+/// What a program's callback throws is its own affair, but it must not end the program here.
+template <class Callback, class... Arguments>
+void call(Callback callback, Arguments... arguments) noexcept {
+    try {
+        callback(arguments...);
+    } catch (...) {
+    }
+}
+
+const bool loaded = [] {
+    if (const char *mask = std::getenv("TRPCDEBUG"))
+        debug_bitmask = static_cast<int32_t>(std::strtol(mask, nullptr, 0));
+    trpc_tanvoro_global_set_dumpfile(std::getenv("TRPCDUMP"));
+    // A child made by fork has none of the threads that may have held these.
+    pthread_atfork(nullptr, nullptr, [] {
+        new (&guard) std::mutex;
+        new (&dumpfile_mutex) std::mutex;
+    });
+    return true;
+}();
+
+} // namespace
+
+void tanvoro_trace(const char *format, ...) noexcept {
+    if (!hooked.load(std::memory_order_relaxed)) return;
+    const Hook to = current_hook();
+    if (!to.function) return;
+    va_list arguments, again;
+    va_start(arguments, format);
+    va_copy(again, arguments);
+    char short_text[512];
+    const int length = std::vsnprintf(short_text, sizeof short_text, format, arguments);
+    if (length < static_cast<int>(sizeof short_text)) {
+        if (length >= 0) call(to.function, short_text, to.state);
+    } else if (char *text = static_cast<char *>(tanvoro_core_malloc(static_cast<size_t>(length) + 1))) {
+        std::vsnprintf(text, static_cast<size_t>(length) + 1, format, again);
+        call(to.function, text, to.state);
+        tanvoro_core_free(text);
+    }
+    va_end(again);
+    va_end(arguments);
+}
+
+void tanvoro_trpc_trace_set_hook(TraceHook function, void *state) noexcept {
+    const std::lock_guard lock(guard);
+    hook = {function, state};
+    hooked = function != nullptr;
+}
+
+void tanvoro_perror(const char *prefix) noexcept {
+    std::perror(prefix);
+}
+
+void tanvoro_core_do_assert(const char *condition, const char *file, int32_t line) noexcept {
+    if (const AssertCallback callback = assert_callback)
+        call(callback, const_cast<char *>(condition), const_cast<char *>(file), line);
+}
+
+void tanvoro_core_set_assert_callback(AssertCallback callback) noexcept {
+    assert_callback = callback;
+}
+
+int32_t trpc_tanvoro_global_get_debug_bitmask() noexcept {
+    return debug_bitmask;
+}
+
+char *trpc_tanvoro_global_get_dumpfile() noexcept {
+    if (!trpc_tanvoro_global_has_dumpfile()) return nullptr;
+    const std::lock_guard lock(guard);
+    return tanvoro_core_strdup(dumpfile);
+}
+
+bool trpc_tanvoro_global_has_dumpfile() noexcept {
+    return has_dumpfile.load(std::memory_order_relaxed);
+}
+
+int32_t tanvoro_core_get_dumpfile_counter() noexcept {
+    int32_t id;
+    do id = static_cast<int32_t>(++call_ids & INT32_MAX);
+    while (id == 0); // stands for a call that is not traced
+    return id;
+}
+
+void tanvoro_core_take_dumpfile_mutex() noexcept {
+    dumpfile_mutex.lock();
+}
+
+void tanvoro_core_give_dumpfile_mutex() noexcept {
+    dumpfile_mutex.unlock();
+}
+
+int32_t tanvoro_core_set_dumpfile_exit_flag(int32_t call_id, int32_t value) noexcept {
+    const uint32_t id = static_cast<uint32_t>(call_id);
+    const uint64_t entry = uint64_t{id} << 32 | static_cast<uint32_t>(value);
+    const uint64_t before = exit_flags[id % exit_flags.size()].exchange(entry);
+    return before >> 32 == id ? static_cast<int32_t>(before) : -1;
+}
+
+char tanvoro_printable_char(uint8_t byte) noexcept {
+    return byte >= ' ' && byte <= '~' ? static_cast<char>(byte) : '.';
+}
+
+int32_t tanvoro_core_check_lib_version(const char *release, const char *phrase) noexcept {
+    return release && phrase && std::strcmp(release, release_tag) == 0 && std::strcmp(phrase, core_phrase) == 0;
+}
+
+const char *tanvoro_core_report_version() noexcept {
+    return TANVORO_CORE_VERSION;
+}
+
+// The services of this library start when they are first needed and rest when nothing is left to do.
+int32_t _tanvoro_initialize() noexcept {
+    return 0;
+}
+int32_t _tanvoro_uninitialize() noexcept {
+    return 0;
+}
+
+// Sockets are waited for with poll and epoll, which need no such help.
+void set_ugly_ws32thk_hack(int32_t) noexcept {}
+
+} // namespace tanvoro
+
+void trpc_tanvoro_global_set_dumpfile(const char *name) {
+    using namespace tanvoro;
+    char *copy = name && *name ? tanvoro_core_strdup(name) : nullptr;
+    char *former;
+    {
+        const std::lock_guard lock(guard);
+        former = std::exchange(dumpfile, copy);
+        has_dumpfile = copy != nullptr;
+    }
+    tanvoro_core_free(former);
+}
