@@ -86,7 +86,7 @@ TANVORO_CORE_API void tanvoro_duplicateTanvoroServerHandle(TanvoroServerHandle *
 TANVORO_CORE_API void tanvoro_freeTanvoroServerHandle(TanvoroServerHandle *copy) noexcept;
 
 /// The handle's user name and password as they stand.
-struct Credentials {
+struct TANVORO_CORE_API Credentials {
     std::string username;
     std::string password;
     ~Credentials();
