@@ -7,6 +7,7 @@
 #include <new>
 #include <pthread.h>
 #include <thread>
+#include <utility>
 
 namespace tanvoro {
 
@@ -48,6 +49,19 @@ void work_in_pool(std::function<void()> work) {
 }
 
 } // namespace
+
+namespace {
+constinit ProcessMutex *process_mutexes = nullptr;
+}
+
+ProcessMutex::ProcessMutex() noexcept : next_(std::exchange(process_mutexes, this)) {
+    if (!next_) pthread_atfork(nullptr, nullptr, free_all);
+}
+
+void ProcessMutex::free_all() noexcept {
+    for (ProcessMutex *mutex = process_mutexes; mutex; mutex = mutex->next_)
+        new (static_cast<std::mutex *>(mutex)) std::mutex;
+}
 
 void start_thread(std::function<void()> work) {
     // The new thread inherits the mask, so it never takes a signal, not even at its start.

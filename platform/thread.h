@@ -3,6 +3,7 @@
 #pragma once
 
 #include <functional>
+#include <mutex>
 
 namespace tanvoro {
 
@@ -13,5 +14,17 @@ void start_thread(std::function<void()> work);
 /// limit to their number, because the work may wait for other work. A thread ends when it has been idle for a
 /// while.
 void run_on_pool(std::function<void()> work);
+
+/// A mutex of the whole process, for a static variable. In a child made by fork it is free, because the thread that
+/// may have held it is not there.
+class ProcessMutex : public std::mutex {
+public:
+    ProcessMutex() noexcept;
+
+private:
+    static void free_all() noexcept;
+
+    ProcessMutex *next_;
+};
 
 } // namespace tanvoro

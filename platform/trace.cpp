@@ -1,14 +1,13 @@
 #include "platform/trace.h"
 
 #include "platform/heap.h"
+#include "platform/thread.h"
 
 #include <array>
 #include <atomic>
 #include <cstdarg>
 #include <cstdio>
-#include <mutex>
-#include <new>
-#include <pthread.h>
+#include <utility>
 
 namespace tanvoro {
 
@@ -22,13 +21,13 @@ struct Hook {
 };
 
 // Nothing here has a destructor: other threads may trace until the program has ended.
-constinit std::mutex guard; // for the hook and the file name
+ProcessMutex guard; // for the hook and the file name
 constinit Hook hook;
 constinit char *dumpfile = nullptr;
 constinit std::atomic<bool> hooked{false}, has_dumpfile{false};
 constinit std::atomic<AssertCallback> assert_callback{nullptr};
 
-constinit std::mutex dumpfile_mutex;
+ProcessMutex dumpfile_mutex;
 constinit std::atomic<uint32_t> call_ids{0};
 
 int32_t debug_bitmask = 0;
@@ -55,11 +54,6 @@ const bool loaded = [] {
     if (const char *mask = std::getenv("TRPCDEBUG"))
         debug_bitmask = static_cast<int32_t>(std::strtol(mask, nullptr, 0));
     trpc_tanvoro_global_set_dumpfile(std::getenv("TRPCDUMP"));
-    // A child made by fork has none of the threads that may have held these.
-    pthread_atfork(nullptr, nullptr, [] {
-        new (&guard) std::mutex;
-        new (&dumpfile_mutex) std::mutex;
-    });
     return true;
 }();
 

@@ -1,0 +1,288 @@
+#include "platform/files.h"
+
+#include "platform/thread.h"
+
+#include <algorithm>
+#include <array>
+#include <cerrno>
+#include <cstdlib>
+#include <cstring>
+#include <dirent.h>
+#include <fcntl.h>
+#include <filesystem>
+#include <memory>
+#include <new>
+#include <pwd.h>
+#include <sys/stat.h>
+#include <unistd.h>
+#include <utility>
+
+namespace tanvoro {
+
+namespace {
+
+constexpr size_t utf8_name_max = 779; // UTF-16 units
+
+int fail(int error) noexcept {
+    errno = error;
+    return -1;
+}
+
+/// Makes a system call again as long as a signal interrupts it.
+template <class Call>
+auto repeated(Call call) {
+    for (;;) {
+        const auto result = call();
+        if (result != -1 || errno != EINTR) return result;
+    }
+}
+
+/// Makes a system call with the path that a name stands for.
+template <class Call>
+int with_path(const char *name, Call call) noexcept {
+    if (!name) return fail(EINVAL);
+    try {
+        const std::string path = local_path(name);
+        return repeated([&] { return call(path.c_str()); });
+    } catch (...) {
+        return fail(ENOMEM);
+    }
+}
+
+// ---- The root folder
+
+ProcessMutex root_mutex;
+
+/// What set_local_root was given. Never released: threads may ask for it until the program has ended.
+std::string &chosen_root() {
+    static auto *root = new std::string;
+    return *root;
+}
+
+std::filesystem::path user_data_folder() {
+    if (const char *folder = std::getenv("XDG_DATA_HOME"); folder && *folder == '/') return folder;
+    const char *home = std::getenv("HOME");
+    const passwd *user = home && *home ? nullptr : getpwuid(getuid());
+    return std::filesystem::path(user ? user->pw_dir : home ? home : "/") / ".local/share";
+}
+
+std::string default_root() {
+    const std::filesystem::path folder = user_data_folder();
+    const std::string root = folder / "tanvoro";
+    if (mkdir(root.c_str(), 0700) != 0 && errno == ENOENT) {
+        std::error_code error; // an attempt to use the folder will tell
+        std::filesystem::create_directories(folder, error);
+        mkdir(root.c_str(), 0700);
+    }
+    return root;
+}
+
+// ---- Names
+
+/// Takes one character off a UTF-8 text; 0 when the bytes are none.
+char32_t take_character(const unsigned char *&text) noexcept {
+    constexpr char32_t smallest[] = {0, 0x80, 0x800, 0x10000}; // by the number of bytes that follow the first
+    const unsigned char first = *text++;
+    const int more = first < 0x80 ? 0 : first >> 5 == 6 ? 1 : first >> 4 == 14 ? 2 : first >> 3 == 30 ? 3 : -1;
+    if (more < 0) return 0;
+    char32_t character = more == 0 ? first : first & (0x3F >> more);
+    for (int i = 0; i < more; ++i, ++text) {
+        if (*text >> 6 != 2) return 0;
+        character = character << 6 | (*text & 0x3F);
+    }
+    const bool surrogate = character >> 11 == 0xD800 >> 11;
+    return character < smallest[more] || character > 0x10FFFF || surrogate ? 0 : character;
+}
+
+/// 0 when a file may have the name.
+int name_error(const char *name, bool utf8) noexcept {
+    if (!name) return EINVAL;
+    if (!utf8) return 0;
+    size_t units = 0;
+    for (const auto *next = reinterpret_cast<const unsigned char *>(name); *next;) {
+        const char32_t character = take_character(next);
+        if (character == 0) return EILSEQ;
+        units += character > 0xFFFF ? 2 : 1;
+    }
+    return units > utf8_name_max ? ENAMETOOLONG : 0;
+}
+
+LocalFile open_file(const char *name, bool utf8, int flags) noexcept {
+    if (const int error = name_error(name, utf8)) return LocalFile(fail(error));
+    return LocalFile(with_path(name, [&](const char *path) { return open(path, flags | O_CLOEXEC, 0666); }));
+}
+
+void describe(const struct stat &status, LocalEntry &entry) noexcept {
+    entry.folder = S_ISDIR(status.st_mode);
+    entry.hidden = entry.name.starts_with('.');
+    entry.size = status.st_size;
+    entry.modified = status.st_mtime;
+}
+
+} // namespace
+
+std::string local_path(const char *name) {
+    std::string path = name;
+    std::replace(path.begin(), path.end(), '\\', '/');
+    const bool drive = path.size() >= 2 && path[1] == ':' && std::isalpha(static_cast<unsigned char>(path[0]));
+    if (!drive) return path;
+    const bool separated = path.size() > 2 && path[2] == '/';
+    return local_root() + (separated ? "" : "/") + path.substr(2);
+}
+
+void set_local_root(const std::string &folder) {
+    const std::lock_guard lock(root_mutex);
+    chosen_root() = folder;
+}
+
+std::string local_root() {
+    {
+        const std::lock_guard lock(root_mutex);
+        if (!chosen_root().empty()) return chosen_root();
+    }
+    return default_root();
+}
+
+// ---- An open file
+
+LocalFile &LocalFile::operator=(LocalFile &&other) noexcept {
+    std::swap(descriptor_, other.descriptor_);
+    return *this;
+}
+
+LocalFile::~LocalFile() {
+    close();
+}
+
+int64_t LocalFile::read_at(void *buffer, size_t size, int64_t offset) const noexcept {
+    size_t done = 0;
+    while (done < size) {
+        char *place = static_cast<char *>(buffer) + done;
+        ssize_t got =
+            repeated([&] { return pread(descriptor_, place, size - done, offset + static_cast<int64_t>(done)); });
+        // A pipe can only be read on from where it is.
+        if (got < 0 && errno == ESPIPE) got = repeated([&] { return read(descriptor_, place, size - done); });
+        if (got < 0) return -1;
+        if (got == 0) break;
+        done += static_cast<size_t>(got);
+    }
+    return static_cast<int64_t>(done);
+}
+
+int LocalFile::write(const void *buffer, size_t size) const noexcept {
+    for (const char *next = static_cast<const char *>(buffer); size > 0;) {
+        const ssize_t written = repeated([&] { return ::write(descriptor_, next, size); });
+        if (written < 0) return -1;
+        next += written;
+        size -= static_cast<size_t>(written);
+    }
+    return 0;
+}
+
+int64_t LocalFile::size() const noexcept {
+    struct stat status;
+    return fstat(descriptor_, &status) == 0 && S_ISREG(status.st_mode) ? status.st_size : -1;
+}
+
+int LocalFile::close() noexcept {
+    const int descriptor = std::exchange(descriptor_, -1);
+    if (descriptor < 0) return 0;
+    return ::close(descriptor) == 0 || errno == EINTR ? 0 : -1; // interrupted, it is closed all the same
+}
+
+LocalFile open_for_reading(const char *name, bool utf8) {
+    LocalFile file = open_file(name, utf8, O_RDONLY);
+    struct stat status;
+    if (file && fstat(file.descriptor(), &status) == 0 && S_ISDIR(status.st_mode)) {
+        file.close();
+        errno = EISDIR;
+    }
+    return file;
+}
+
+LocalFile create_file(const char *name, bool utf8) {
+    return open_file(name, utf8, O_WRONLY | O_CREAT | O_TRUNC);
+}
+
+bool valid_file_name(const char *name, bool utf8) noexcept {
+    return name_error(name, utf8) == 0;
+}
+
+// ---- Folders and entries
+
+bool list_folder(const char *name, std::vector<LocalEntry> &entries) {
+    const std::unique_ptr<DIR, int (*)(DIR *)> folder(opendir(local_path(name).c_str()), closedir);
+    if (!folder) return false;
+    for (errno = 0; const dirent *found = readdir(folder.get()); errno = 0) {
+        if (std::strcmp(found->d_name, ".") == 0 || std::strcmp(found->d_name, "..") == 0) continue;
+        LocalEntry &entry = entries.emplace_back();
+        entry.name = found->d_name;
+        struct stat status;
+        for (const int flags : {0, AT_SYMLINK_NOFOLLOW}) // a link that leads nowhere describes itself
+            if (fstatat(dirfd(folder.get()), found->d_name, &status, flags) == 0) {
+                describe(status, entry);
+                break;
+            }
+    }
+    return errno == 0;
+}
+
+bool local_entry(const char *name, LocalEntry &entry) {
+    const std::string path = local_path(name);
+    struct stat status;
+    if (stat(path.c_str(), &status) != 0) return false;
+    entry.name = path.substr(path.rfind('/') + 1);
+    describe(status, entry);
+    return true;
+}
+
+int create_folder(const char *name) noexcept {
+    return with_path(name, [](const char *path) { return mkdir(path, 0700); });
+}
+
+int remove_folder(const char *name) noexcept {
+    return with_path(name, rmdir);
+}
+
+int remove_file(const char *name) noexcept {
+    return with_path(name, unlink);
+}
+
+int remove_tree(const char *name) noexcept {
+    return with_path(name, [](const char *path) {
+        std::string_view tree = path; // with a separator behind it, a link would stand for what it leads to
+        while (tree.size() > 1 && tree.ends_with('/')) tree.remove_suffix(1);
+        std::error_code error;
+        const auto removed = std::filesystem::remove_all(tree, error);
+        return error ? fail(error.value()) : removed == 0 ? fail(ENOENT) : 0;
+    });
+}
+
+int copy_local_file(const char *from, const char *to) noexcept {
+    const LocalFile source = open_for_reading(from);
+    struct stat original, present;
+    if (!source || fstat(source.descriptor(), &original) != 0) return -1;
+    const auto is_original = [&](const char *path) -> int {
+        return stat(path, &present) == 0 && present.st_dev == original.st_dev && present.st_ino == original.st_ino;
+    };
+    if (with_path(to, is_original) == 1) return fail(EEXIST); // it would be emptied before it is read
+    LocalFile copy = create_file(to);
+    if (!copy) return -1;
+
+    std::array<char, 65536> buffer;
+    int64_t offset = 0, got;
+    while ((got = source.read_at(buffer.data(), buffer.size(), offset)) > 0 &&
+           copy.write(buffer.data(), static_cast<size_t>(got)) == 0)
+        offset += got;
+    const int error = got != 0 ? errno : copy.close() != 0 ? errno : 0;
+    if (error == 0) return 0;
+    remove_file(to); // nobody shall take a part for the whole
+    return fail(error);
+}
+
+bool safe_name(const char *name) noexcept {
+    return name && *name && std::strcmp(name, ".") != 0 && std::strcmp(name, "..") != 0 &&
+           !std::strpbrk(name, "/\\:");
+}
+
+} // namespace tanvoro
