@@ -122,7 +122,7 @@ private:
     bool limit_count(size_t index) noexcept {
         int32_t &count = room(parameters_, slots_, index).value.i32;
         for (const Field &array : parameters_.first(index))
-            if (array.count == static_cast<int>(index) && is_output(array) && fills_buffer(array))
+            if (array.count == static_cast<int>(index) && fills_buffer(array))
                 count = std::min<int64_t>(count, buffer_max / room_size(array));
         return count >= 0;
     }

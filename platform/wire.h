@@ -25,9 +25,10 @@ constexpr bool is_output(const Field &parameter) noexcept {
     return parameter.direction != Direction::In && travels(parameter);
 }
 
-/// Whether a parameter is the address of memory that the caller provides: of a text buffer or an array.
-constexpr bool fills_buffer(const Field &output) noexcept {
-    return !output.indirect && (output.form != Form::Value || output.type == Type::Text);
+/// Whether an output goes into memory that the caller provides: a text buffer or an array.
+constexpr bool fills_buffer(const Field &parameter) noexcept {
+    return parameter.direction == Direction::Out && !parameter.indirect &&
+           (parameter.form != Form::Value || parameter.type == Type::Text);
 }
 
 class Encoder {

@@ -10,22 +10,11 @@ namespace {
 
 bool same(const Field &field, const void *one, const void *other, int32_t count);
 
-template <class T>
-T load(const void *place) {
-    T value;
-    std::memcpy(&value, place, sizeof value);
-    return value;
-}
-
 bool same_records(const Record &record, const void *one, const void *other) {
     if (!one || !other) return one == other;
-    for (const Field &field : record.fields) {
-        const auto at = [&](const Field &f, const void *value) {
-            return static_cast<const char *>(value) + f.offset;
-        };
-        const int32_t count = field.count < 0 ? 0 : load<int32_t>(at(record.fields[field.count], one));
-        if (!same(field, at(field, one), at(field, other), count)) return false;
-    }
+    for (const Field &field : record.fields)
+        if (!same(field, field_place(field, one), field_place(field, other), count_in(record, field, one)))
+            return false;
     return true;
 }
 
@@ -36,12 +25,14 @@ bool same(const Field &field, const void *one, const void *other, int32_t count)
         const char *texts[] = {load<char *>(one), load<char *>(other)};
         return texts[0] && texts[1] ? std::strcmp(texts[0], texts[1]) == 0 : texts[0] == texts[1];
     }
+    if (field.type == Type::Session)
+        return load<TanvoroSessionHandle *>(one)->session_id == load<TanvoroSessionHandle *>(other)->session_id;
     if (field.form == Form::Value)
-        return field.type >= Type::Session || std::memcmp(one, other, SampleValues::size_of(field)) == 0;
+        return field.type > Type::Session || std::memcmp(one, other, size_of(field.type)) == 0;
     if (count == 0) return true;
     const char *elements[] = {load<char *>(one), load<char *>(other)};
     if (!elements[0] || !elements[1]) return elements[0] == elements[1];
-    const size_t size = SampleValues::size_of(field);
+    const size_t size = element_size(field);
     Field element = field;
     element.form = Form::Value;
     for (int32_t i = 0; i < count; ++i) {
@@ -58,16 +49,7 @@ bool same(const Field &field, const void *one, const void *other, int32_t count)
     for (size_t i = 0; i < procedure.parameters.size(); ++i) {
         const Field &parameter = procedure.parameters[i];
         if (outputs ? parameter.direction == Direction::In : parameter.direction == Direction::Out) continue;
-        if (parameter.type > Type::Session) continue;
-        if (parameter.type == Type::Session) {
-            if (argument<TanvoroSessionHandle *>(one[i])->session_id !=
-                argument<TanvoroSessionHandle *>(other[i])->session_id)
-                return ::testing::AssertionFailure() << procedure.name << " " << parameter.name;
-            continue;
-        }
-        int32_t count = 0;
-        if (parameter.count >= 0)
-            count = load<int32_t>(place(procedure.parameters[parameter.count], one[parameter.count]));
+        const int32_t count = count_of(parameter, procedure.parameters, one);
         if (!same(parameter, place(parameter, one[i]), place(parameter, other[i]), count))
             return ::testing::AssertionFailure() << procedure.name << " " << parameter.name;
     }
@@ -219,6 +201,22 @@ TEST(Codec, OutputsThatAreNotWantedAreDropped) {
     int32_t result = 1;
     ASSERT_EQ(trpc_client_trpc_sscanf(reply.bytes(), features, &result, arguments), 0);
     for (int i = 0; i < 2; ++i) tanvoro_core_free(values[i]);
+    tanvoro_core_free(values);
+}
+
+TEST(Codec, ListsThatTheLibraryAllocatesAreNotCut) {
+    const Procedure &strings = *find_procedure("LOCL_getStrings"); // handle, keys, values, num_keys
+    const char *answers[] = {"one", "two"}, *keys[] = {"key"};
+    const char **list = answers;
+    int32_t count = 2, result = 1;
+    const Buffer reply = reply_of(strings, {{}, {}, slot(&list), slot(&count)});
+    char **values = nullptr;
+    count = 1;
+    const Slot arguments[] = {{}, slot(keys), slot(&values), slot(&count), {}};
+    ASSERT_EQ(trpc_client_trpc_sscanf(reply.bytes(), strings, &result, arguments), 0);
+    ASSERT_EQ(count, 2);
+    EXPECT_STREQ(values[1], "two");
+    for (int i = 0; i < count; ++i) tanvoro_core_free(values[i]);
     tanvoro_core_free(values);
 }
 

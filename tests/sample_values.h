@@ -1,7 +1,7 @@
 // Values for every field of the interface, made from a running number so that two that change places are noticed.
 #pragma once
 
-#include "platform/codec.h"
+#include "platform/records.h"
 #include <tanvoro/common.h>
 
 #include <cstring>
@@ -25,20 +25,20 @@ public:
         if (field.form != Form::Value) return fill_array(field, place, depth);
         ++number_;
         switch (field.type) {
-        case Type::Text: return put(place, text());
-        case Type::Record: return put(place, depth < 2 ? record(*field.record, depth + 1) : nullptr);
+        case Type::Text: return store(place, text());
+        case Type::Record: return store(place, depth < 2 ? record(*field.record, depth + 1) : nullptr);
         case Type::Server:
         case Type::Ticket:
         case Type::Opaque:
         case Type::Callback: return;
-        default: std::memcpy(place, &number_, size_of(field));
+        default: std::memcpy(place, &number_, size_of(field.type));
         }
     }
 
     void fill_fields(const Record &record, void *value, int depth) {
-        for (const Field &field : record.fields) fill(field, static_cast<char *>(value) + field.offset, depth);
+        for (const Field &field : record.fields) fill(field, field_place(field, value), depth);
         for (const Field &field : record.fields)
-            if (field.count >= 0) put(static_cast<char *>(value) + record.fields[field.count].offset, length_);
+            if (field.count >= 0) store(field_place(record.fields[field.count], value), length_);
     }
 
     void *record(const Record &record, int depth = 0) {
@@ -52,22 +52,11 @@ public:
         return static_cast<char *>(std::memcpy(block(text.size() + 1), text.c_str(), text.size()));
     }
 
-    static size_t size_of(const Field &field) noexcept {
-        if (field.form == Form::Row) return field.record->size;
-        if (field.type <= Type::Boolean) return 1;
-        return field.type == Type::Int64 || field.type == Type::UInt64 || field.type >= Type::Text ? 8 : 4;
-    }
-
 private:
-    template <class T>
-    static void put(void *place, T value) {
-        std::memcpy(place, &value, sizeof value);
-    }
-
     void *block(size_t size) { return std::memset(allocate_(size), 0, size); }
 
     void fill_array(const Field &field, void *place, int depth) {
-        const size_t size = size_of(field);
+        const size_t size = element_size(field);
         char *elements = static_cast<char *>(block(size * length_ + 1));
         Field element = field;
         element.form = Form::Value;
@@ -76,7 +65,7 @@ private:
                 fill_fields(*field.record, elements + i * size, depth + 1);
             else
                 fill(element, elements + i * size, depth);
-        put(place, elements);
+        store(place, elements);
     }
 
     uint32_t number_;
@@ -147,7 +136,7 @@ inline void fill_outputs(const Procedure &procedure, Slot *slots, uint32_t seed,
         else if (parameter.form == Form::Value && parameter.type == Type::Record)
             values.fill_fields(*parameter.record, to, 1);
         else if (parameter.type != Type::Text)
-            std::memset(to, 'x', length * SampleValues::size_of(parameter));
+            std::memset(to, 'x', length * element_size(parameter));
         else if (parameter.form == Form::Value)
             std::strcpy(static_cast<char *>(to), "a text");
         else
