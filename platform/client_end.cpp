@@ -2,7 +2,6 @@
 
 #include "platform/ticket.h"
 
-#include <optional>
 
 namespace tanvoro {
 
@@ -78,7 +77,7 @@ int32_t ClientEnd::call(const RemoteCall &call, Buffer &reply) {
     Sitting place(*this, silence.count() > 0 ? silence : default_silence);
     FrameStart start(FrameType::Call, place.call.id, 0, call.one_way ? frame_one_way : 0);
     start.put(call.major).put(call.minor).put_text(call.name).put_text(call.fingerprint ? call.fingerprint : "");
-    int32_t ticket = call.ticket ? call.ticket->ticket_id : nb_current_ticket();
+    int32_t ticket = call.ticket ? call.ticket->ticket_id : -1;
     int32_t status =
         exchange(place.call, start, call.request, after(call.timeout_seconds), ticket, call.ticket, !call.one_way);
     if (status < 0 || call.one_way) return status;
@@ -90,19 +89,18 @@ int32_t ClientEnd::set_interest(int32_t code, int32_t change, bool wait) {
     Sitting place(*this, default_silence);
     FrameStart start(FrameType::Interest, wait ? place.call.id : 0, code);
     start.put(change);
-    return exchange(place.call, start, {}, wait ? never : at_once, nb_current_ticket(), nullptr, wait);
+    return exchange(place.call, start, {}, wait ? never : at_once, -1, nullptr, wait);
 }
 
 /// Sends a frame and waits for its answer, if there is to be one. The status that the server sent, or a
 /// CallFailure.
 int32_t ClientEnd::exchange(Call &call, FrameStart &start, std::span<const uint8_t> body, Moment end,
                             int32_t ticket_id, TanvoroNBTicket *ticket, bool answered) {
-    std::optional<CancelHook> hook;
     auto cancel = [](void *state) {
         auto *canceled = static_cast<Call *>(state);
         canceled->end->cancel(*canceled);
     };
-    if (ticket_id >= 0) hook.emplace(ticket_id, cancel, &call);
+    CancelHook hook(ticket_id, cancel, &call);
 
     Sent sent = send(start, body, end, &call);
     if (sent == Sent::Lost) return call_link_lost;
