@@ -1,6 +1,7 @@
 // The print server, seen from the client's end of the wire: what the other tests rely on.
 #include "platform/connection.h"
 #include "print_server/server.h"
+#include "sample_values.h"
 
 #include <gtest/gtest.h>
 
@@ -64,20 +65,18 @@ TEST(PrintServer, AnswersEveryProcedure) {
     Client client(server);
     for (const Procedure *procedure : procedures()) {
         if (procedure->one_way) continue;
-        TanvoroSessionHandle session{.session_id = 77};
-        std::vector<Slot> slots, places(procedure->parameters.size());
-        for (const Field &parameter : procedure->parameters)
-            slots.push_back(parameter.type == Type::Session        ? slot(&session)
-                            : parameter.direction != Direction::In ? slot(&places[slots.size()])
-                                                                   : Slot{});
-        Buffer request, reply;
-        ASSERT_EQ(trpc_client_trpc_sprintf(request, procedure->parameters, slots.data()), 0);
-        ASSERT_GT(client.call(procedure->name, request.bytes(), reply), 0) << procedure->name;
-        int32_t result = 0;
-        EXPECT_EQ(trpc_client_trpc_sscanf(reply.bytes(), *procedure, &result, slots.data()), 0) << procedure->name;
+        server.answer(procedure->name, {.result = TANVORO_RESULT_OK});
+        const SampleCall call(*procedure, 1000, 2);
+        Buffer reply;
+        ASSERT_GT(client.call(procedure->name, call.request().bytes(), reply), 0) << procedure->name;
+        ArgumentBlock caller = call.received();
+        int32_t result = 1;
+        EXPECT_EQ(trpc_client_trpc_sscanf(reply.bytes(), *procedure, &result, caller.slots()), 0)
+            << procedure->name;
     }
     EXPECT_EQ(client.call("JOBM_washTheDishes"), call_unknown_procedure);
 
+    server.answer("JOBM_query_api_version", {});
     int32_t major = 0, minor = 0;
     client(JOBM_query_api_version_procedure, &major, &minor);
     EXPECT_EQ(major, JOBM_family.major);
