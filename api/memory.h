@@ -4,6 +4,8 @@
 #include "bodies/common.h"
 #include "platform/owner.h"
 
+#include <new>
+
 namespace tanvoro {
 
 /// A list of texts that an inner call returned, through the addresses of its two fields.
@@ -19,6 +21,19 @@ struct TextList {
     /// NULL where the list has no text.
     const char *operator[](int32_t index) const noexcept { return texts && index < count ? texts[index] : nullptr; }
 };
+
+/// A copy of the text on the core heap; NULL for NULL.
+inline char *copy_text(const char *text) {
+    char *copy = tanvoro_core_strdup(text);
+    if (text && !copy) throw std::bad_alloc();
+    return copy;
+}
+
+/// The result of a call whose answer is a count. A negative count is a failure, which stays in the place too.
+inline TanvoroResult store_count(int32_t count, int32_t *place) noexcept {
+    if (place) *place = count;
+    return count < 0 ? count : TANVORO_RESULT_OK;
+}
 
 /// Copies a record for the program; a copy of nothing is nothing.
 template <class T>
