@@ -42,11 +42,13 @@ struct TanvoroServerHandleExtension {
     char *client_key = nullptr;
     char *client_version = nullptr;
     std::atomic<int32_t> initial_event_received{0};
-    char *dumpfile = nullptr;        // the handle's own call-trace file name; guarded by `texts`
+    char *dumpfile = nullptr;        // the handle's own call-trace file name
     std::atomic<bool> traced{false}; // whether there is a dumpfile
     int32_t port = 0;
     int32_t server_os_windows = 0;
-    osa_mutex *texts = nullptr; // guards dumpfile and the handle's user name and password
+    int32_t disconnect_tickets = 0; // that name the handle while a disconnect waits for the auto-reconnect's end
+    // Guards dumpfile, client_key, client_version, and the handle's user name and password.
+    osa_mutex *texts = nullptr;
 };
 
 /// Marks the connection as broken and wakes the connect that renews it, if there is one.

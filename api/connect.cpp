@@ -1,0 +1,173 @@
+// The connect loop, and the connect that renews its connection:
+//
+//                     ┌────────────── pause, while tries are left ─────────────┐
+//                     v                                                        │
+//    record ──> one attempt ── failed ──────────────────────────────> final? ──┘
+//    prepared       │   ^                                                │ yes, or no tries left
+//                   │   └── connection closed <── signal: link lost      v
+//               connected                               ^            the handle is released
+//                   │ auto_reconnect                    │                ^
+//                   └──> count + 1, wait for the signal ┴─ canceled ─────┘
+//
+// The connect's thread is the only one that changes the handle. The signal is a semaphore that others give: the
+// transport when the link breaks, and whoever cancels the connect's ticket. A disconnect of the handle does that
+// too, and waits until the connect has released it.
+#include "api/connect.h"
+
+#include "api/attempt.h"
+#include "api/memory.h"
+#include "api/pause.h"
+#include "platform/connection.h"
+
+namespace tanvoro {
+
+namespace {
+
+constexpr size_t hostname_max = 255;
+
+TanvoroResult check_hostname(const char *hostname) {
+    if (!hostname) {
+        tanvoro_trace("WHOA!!! passed NULL hostname to INIT_connect...\n");
+        return TANVORO_RESULT_HOST_NOT_FOUND;
+    }
+    if (std::strlen(hostname) > hostname_max) {
+        tanvoro_trace("init_connect: ERROR!!! hostname is too long!...\n");
+        return TANVORO_RESULT_BAD_PARAM;
+    }
+    return TANVORO_RESULT_OK;
+}
+
+/// How long to wait when so many attempts have failed.
+Milliseconds pause_after(int32_t attempts) noexcept {
+    return Milliseconds(attempts < 4 ? 256 : attempts < 10 ? 512 : attempts < 33 ? 1000 : 2000);
+}
+
+/// Whether another attempt would end in the same way.
+bool is_final(TanvoroResult result) noexcept {
+    switch (result) {
+    case TANVORO_RESULT_OK:
+    case TANVORO_RESULT_ACCESS_DENIED:
+    case TANVORO_RESULT_ITEM_NOT_FOUND:
+    case TANVORO_RESULT_CERT_INVALID_CERTIFICATE:
+    case TANVORO_RESULT_AUTH_USER_AUTH_NOT_SUPPORTED: return true;
+    default: return false;
+    }
+}
+
+/// Makes attempts until one connects or the next would be in vain.
+TanvoroResult try_to_connect(const ConnectRequest &request, int32_t max_tries, TanvoroServerHandle &handle,
+                             TanvoroNBTicket *ticket) {
+    for (int32_t tried = 1;; tried++) {
+        const TanvoroResult result = Attempt(request, handle, ticket).run();
+        if (is_final(result) || tried == max_tries || !pause(ticket, pause_after(tried))) return result;
+    }
+}
+
+/// Connects again and again until the ticket is canceled or the tries are used up.
+TanvoroResult keep_connected(const ConnectRequest &request, int32_t max_tries, TanvoroServerHandle &handle,
+                             TanvoroServerHandleExtension &extension, TanvoroNBTicket *ticket) {
+    const CancelHook canceled(
+        ticket->ticket_id, [](void *signal) { osa_mutex_give(static_cast<osa_mutex *>(signal)); },
+        extension.fbsignal);
+    for (;;) {
+        osa_mutex_trytake(extension.fbsignal); // what it was given for is over
+        const TanvoroResult result = try_to_connect(request, max_tries, handle, ticket);
+        if (nb_is_canceled(ticket)) return TANVORO_RESULT_CANCELED;
+        if (result != TANVORO_RESULT_OK) return TANVORO_RESULT_TIMEOUT;
+        nb_update_progress(ticket, 0, 1);
+        const auto stands = [&] {
+            const int32_t state = extension.fubar;
+            return state == connection_up || state == connection_forced_down;
+        };
+        while (!nb_is_canceled(ticket) && stands()) osa_mutex_take(extension.fbsignal);
+        if (nb_is_canceled(ticket)) return TANVORO_RESULT_OK;
+        if (debugging())
+            tanvoro_trace("init_connect: auto_reconnect: handle is now fubar, reconnecting (tshx %p)...\n",
+                          static_cast<void *>(&extension));
+        close_connection(handle, true);
+    }
+}
+
+/// The whole life of a connection that renews itself. TANVORO_RESULT_BUSY when calls still run on the handle at its
+/// end: then the handle stays, with the connection as it is.
+TanvoroResult connect_for_good(const ConnectRequest &request, int32_t max_tries, TanvoroServerHandle &handle,
+                               TanvoroNBTicket *ticket) {
+    TanvoroServerHandleExtension &extension = attach_new_extension(handle, request.hostname);
+    extension.fbsignal = osa_mutex_create(1);
+    extension.auto_reconnect_ticket = ticket;
+    const TanvoroResult result = keep_connected(request, max_tries, handle, extension, ticket);
+
+    // A disconnect that waits has taken the ticket out. It may still be reading it, until it cancels it.
+    const bool awaited = !extension.auto_reconnect_ticket.exchange(nullptr);
+    if (awaited) nb_block_until_canceled(ticket);
+    const int32_t own_tickets = awaited ? extension.disconnect_tickets : 0;
+    return nb_server_handle_in_use(&handle, own_tickets) ? TANVORO_RESULT_BUSY : result;
+}
+
+/// A handle while it is being connected. It is released unless the connect leaves it to the program.
+class NewHandle {
+public:
+    explicit NewHandle(TanvoroServerHandle **place)
+        : place_(place), handle_(static_cast<TanvoroServerHandle *>(tanvoro_core_calloc(1, sizeof *handle_))) {
+        if (!handle_) throw std::bad_alloc();
+        prepare(*handle_);
+        store(handle_.get());
+    }
+    ~NewHandle() {
+        if (!handle_) return;
+        store(nullptr);
+        release_connection(*handle_);
+    }
+    NewHandle(const NewHandle &) = delete;
+    NewHandle &operator=(const NewHandle &) = delete;
+
+    TanvoroServerHandle &operator*() const noexcept { return *handle_; }
+    void leave() noexcept { static_cast<void>(handle_.release()); }
+
+private:
+    /// Other threads of the program may be waiting for it.
+    void store(TanvoroServerHandle *handle) noexcept { __atomic_store_n(place_, handle, __ATOMIC_RELEASE); }
+
+    TanvoroServerHandle **place_;
+    BlockOwner<TanvoroServerHandle> handle_;
+};
+
+} // namespace
+
+TanvoroResult connect_record(const ConnectRequest &request, TanvoroServerHandle *record, TanvoroNBTicket *ticket) {
+    if (const TanvoroResult result = check_hostname(request.hostname); result != TANVORO_RESULT_OK) return result;
+    if (!readable(record, sizeof *record)) return TANVORO_RESULT_INVALID_HANDLE;
+    if (in_use(*record)) {
+        tanvoro_trace("ERROR: tanvoro server handle is already in use\n");
+        return TANVORO_RESULT_INVALID_HANDLE;
+    }
+    prepare(*record);
+    Attempt attempt(request, *record, ticket);
+    try {
+        const TanvoroResult result = attempt.run();
+        if (result != TANVORO_RESULT_OK && attempt.opened()) set_free(*record);
+        return result;
+    } catch (...) {
+        release_connection(*record);
+        throw;
+    }
+}
+
+TanvoroResult connect_new_handle(const ConnectRequest &request, Patience patience, TanvoroServerHandle **place,
+                                 TanvoroNBTicket *ticket) {
+    if (!place) return TANVORO_RESULT_PARAMETER_MAY_NOT_BE_NULL; // nobody could end the connection
+    *place = nullptr;
+    if (const TanvoroResult result = check_hostname(request.hostname); result != TANVORO_RESULT_OK) return result;
+    NewHandle handle(place);
+    if (patience.auto_reconnect) {
+        const TanvoroResult result = connect_for_good(request, std::max(patience.max_tries, 0), *handle, ticket);
+        if (result == TANVORO_RESULT_BUSY) handle.leave();
+        return result;
+    }
+    const int32_t tries = patience.max_tries < 0 ? 2 : patience.max_tries;
+    const TanvoroResult result = try_to_connect(request, tries, *handle, ticket);
+    if (result == TANVORO_RESULT_OK) handle.leave();
+    return result;
+}
+
+} // namespace tanvoro

@@ -1,0 +1,51 @@
+// The record of a server handle. Only the code behind the connection functions changes it; every other thread just
+// reads it.
+//
+//    the record is         self     uid       extension   fubar
+//    free                  NULL     -1027     none                        any bytes before its first connect
+//    being connected       itself   -31       none        not_made        attached already with auto-reconnect
+//    connected             itself   above 0   attached    up
+//    broken                itself   above 0   attached    lost, forced_down
+//    being reconnected     itself   above 0   attached    closed          auto-reconnect only
+//
+// Calls reach the server only while the record is connected.
+#pragma once
+
+#include "platform/handle.h"
+#include "platform/trace.h"
+
+namespace tanvoro {
+
+inline constexpr int32_t uid_before_connect = -31;
+inline constexpr int32_t uid_after_disconnect = -1027;
+
+/// Whether the record belongs to a connection, be it broken or not.
+bool in_use(const TanvoroServerHandle &handle) noexcept;
+
+/// Makes it a record that is being connected, whatever it held.
+void prepare(TanvoroServerHandle &handle) noexcept;
+
+/// Makes it a free record. Nothing that it holds is released.
+void set_free(TanvoroServerHandle &handle) noexcept;
+
+/// Attaches a new extension record to the handle.
+TanvoroServerHandleExtension &attach_new_extension(TanvoroServerHandle &handle, const char *hostname);
+
+/// Closes the handle's connection. When it reconnects, its subscriptions wait for the next one.
+void close_connection(TanvoroServerHandle &handle, bool reconnects) noexcept;
+
+/// Closes the connection, releases everything that belongs to it, and leaves a free record.
+void release_connection(TanvoroServerHandle &handle) noexcept;
+
+// Texts that calls on other threads may be reading. A copy of the new text takes the place of the old one.
+
+void replace_text(const TanvoroServerHandleExtension &extension, char *&place, const char *text);
+void replace_credentials(TanvoroServerHandle &handle, const TanvoroServerHandleExtension &extension,
+                         const char *username, const char *password);
+
+/// Whether the debug lines of the connection are wanted.
+inline bool debugging() noexcept {
+    return (trpc_tanvoro_global_get_debug_bitmask() & 1) != 0;
+}
+
+} // namespace tanvoro
