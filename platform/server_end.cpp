@@ -8,6 +8,7 @@
 #include <cerrno>
 #include <deque>
 #include <map>
+#include <netinet/tcp.h>
 #include <poll.h>
 #include <sys/socket.h>
 #include <sys/un.h>
@@ -209,6 +210,7 @@ SocketListener::SocketListener(const ListenOptions &options) {
     int on = 1;
     socklen_t length = sizeof address;
     if (!socket_ || ::setsockopt(socket_.get(), SOL_SOCKET, SO_REUSEADDR, &on, sizeof on) != 0 ||
+        ::setsockopt(socket_.get(), IPPROTO_TCP, TCP_NODELAY, &on, sizeof on) != 0 || // for those it accepts too
         ::bind(socket_.get(), reinterpret_cast<sockaddr *>(&address), length) != 0 ||
         ::listen(socket_.get(), SOMAXCONN) != 0 ||
         ::getsockname(socket_.get(), reinterpret_cast<sockaddr *>(&address), &length) != 0)

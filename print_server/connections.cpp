@@ -41,9 +41,7 @@ void ServerState::stop() {
     for (std::thread &thread : accepting) thread.join();
     {
         const std::lock_guard lock(mutex);
-        stopping = true;
-        for (const ConnectionPointer &connection : connections) connection->end->cut();
-        changed.notify_all();
+        for (const ConnectionPointer &connection : connections) cut(*connection);
     }
     for (const ConnectionPointer &connection : connections) connection->thread.join();
     agenda.stop();
@@ -52,7 +50,7 @@ void ServerState::stop() {
 void ServerState::serve(const ConnectionPointer &connection) {
     Request request;
     while (connection->end->receive(request)) {
-        {
+        if (!connection->greeted) {
             const std::lock_guard lock(mutex);
             connection->greeted = true;
         }
@@ -70,13 +68,21 @@ void ServerState::serve(const ConnectionPointer &connection, Request &request) {
 
     const std::lock_guard lock(mutex);
     if (request.kind == Request::Kind::Interest) {
-        int &interest = connection->interests[request.code];
-        interest = std::max(0, interest + (request.wanted ? 1 : -1));
+        if (request.wanted)
+            connection->interests.insert(request.code);
+        else
+            connection->interests.erase(request.code);
     } else {
         const int32_t con_handle = connection->end->con_handle();
         for (ReceivedCall &call : calls)
             if (call.con_handle == con_handle && call.id == request.id) call.canceled = true;
     }
+    changed.notify_all();
+}
+
+void ServerState::cut(Connection &connection) noexcept {
+    connection.cut = true;
+    connection.end->cut();
     changed.notify_all();
 }
 
@@ -147,7 +153,7 @@ void ServerState::answer(const ConnectionPointer &connection, Request &request) 
     }
     if (scripted.deaf) {
         std::unique_lock lock(mutex);
-        changed.wait(lock, [this] { return stopping; });
+        changed.wait(lock, [&] { return connection->cut; });
     }
 }
 

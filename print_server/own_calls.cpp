@@ -53,7 +53,7 @@ void ServerState::add_own_calls() {
         const std::lock_guard lock(mutex);
         const ConnectionPointer connection = find(call.con_handle());
         if (!connection) return 0;
-        ++connection->interests[status_message];
+        connection->interests.insert(status_message);
         post(connection, status(asleep));
         return 0;
     });

@@ -67,7 +67,7 @@ void Server::fingerprint(const std::string &procedure, const std::string &finger
 
 void Server::cut() {
     const std::lock_guard lock(state_->mutex);
-    for (const ConnectionPointer &connection : state_->connections) connection->end->cut();
+    for (const ConnectionPointer &connection : state_->connections) state_->cut(*connection);
 }
 
 // ---- Messages

@@ -6,6 +6,7 @@
 
 #include <deque>
 #include <list>
+#include <set>
 
 namespace tanvoro {
 
@@ -47,15 +48,13 @@ struct Connection {
 
     const std::unique_ptr<ServerEnd> end;
     // The rest is guarded by the server's mutex.
-    std::map<int32_t, int> interests; // how often the client asked for messages of a code
-    bool greeted = false;             // the client was let in
-    bool ended = false;               // no request will come any more
+    std::set<int32_t> interests; // the codes of the messages that the client asked for
+    bool greeted = false;        // the client was let in
+    bool ended = false;          // no request will come any more
+    bool cut = false;            // by the server
     std::thread thread;
 
-    bool wants(int32_t code) const {
-        const auto interest = interests.find(code);
-        return !ended && interest != interests.end() && interest->second > 0;
-    }
+    bool wants(int32_t code) const { return !ended && interests.contains(code); }
 };
 using ConnectionPointer = std::shared_ptr<Connection>;
 
@@ -99,6 +98,7 @@ struct ServerState {
     int32_t serve_in_process(const Procedure &procedure, const Slot *arguments);
 
     // With the mutex taken.
+    void cut(Connection &connection) noexcept;
     /// NULL when there is no such connection.
     ConnectionPointer find(int32_t con_handle) const;
     void post(const ConnectionPointer &connection, const Message &message);
@@ -118,7 +118,6 @@ struct ServerState {
     std::list<std::thread> accepting;
     std::list<ConnectionPointer> connections;
     int knocks = 0;
-    bool stopping = false;
 
     std::map<std::string, std::shared_ptr<const Handler>> handlers;
     std::map<std::string, Script<ScriptEntryPointer>> answers;

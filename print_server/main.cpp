@@ -1,0 +1,91 @@
+// The print server as a program: it says where it listens, and serves until it is told to end (SIGTERM, SIGINT).
+#include "print_server/server.h"
+
+#include <charconv>
+#include <csignal>
+#include <cstdio>
+#include <stdexcept>
+
+namespace tanvoro {
+namespace {
+
+constexpr char usage[] = "usage: print_server [OPTION VALUE]...\n"
+                         "  --address ADDRESS      where to listen; 127.0.0.1 by default\n"
+                         "  --port PORT            0 picks a free one, as it does by default\n"
+                         "  --user NAME:PASSWORD   adds a user\n"
+                         "  --certificate FILE     listens for TLS, with this certificate chain and\n"
+                         "  --key FILE             its key\n"
+                         "  --prepared PROCEDURE   keeps the procedure's first reply and sends it for every call\n";
+
+struct Options {
+    ListenOptions listen;
+    std::vector<std::pair<std::string, std::string>> users;
+    std::vector<std::string> prepared;
+
+    void set(std::string_view name, const std::string &value);
+};
+
+void Options::set(std::string_view name, const std::string &value) {
+    if (name == "--address") {
+        listen.address = value;
+    } else if (name == "--port") {
+        const char *end = value.data() + value.size();
+        if (std::from_chars(value.data(), end, listen.port).ptr != end || value.empty())
+            throw std::invalid_argument("expected a port, found '" + value + "'");
+    } else if (name == "--user") {
+        const size_t colon = value.find(':');
+        if (colon == std::string::npos)
+            throw std::invalid_argument("expected NAME:PASSWORD, found a text without a colon");
+        users.emplace_back(value.substr(0, colon), value.substr(colon + 1));
+    } else if (name == "--certificate") {
+        listen.certificate_file = value;
+    } else if (name == "--key") {
+        listen.key_file = value;
+    } else if (name == "--prepared") {
+        prepared.push_back(value);
+    } else {
+        throw std::invalid_argument("there is no option '" + std::string(name) + "'");
+    }
+}
+
+void run(const Options &options) {
+    // Blocked before the server's threads start, so that they leave the signals to sigwait().
+    sigset_t signals;
+    sigemptyset(&signals);
+    sigaddset(&signals, SIGTERM);
+    sigaddset(&signals, SIGINT);
+    pthread_sigmask(SIG_BLOCK, &signals, nullptr);
+
+    Server server(options.listen);
+    server.keep_calls(false);
+    for (const auto &[name, password] : options.users) server.accounts.add(name, password);
+    for (const std::string &procedure : options.prepared) server.answer(procedure, {.prepared = true});
+    std::printf("listening on %s:%d\n", options.listen.address.c_str(), server.port());
+    std::fflush(stdout);
+
+    int signal;
+    sigwait(&signals, &signal);
+}
+
+} // namespace
+} // namespace tanvoro
+
+int main(int argc, char **argv) {
+    tanvoro::Options options;
+    try {
+        for (int i = 1; i < argc; i += 2) {
+            if (i + 1 == argc) throw std::invalid_argument(std::string("expected a value behind ") + argv[i]);
+            options.set(argv[i], argv[i + 1]);
+        }
+    } catch (const std::exception &error) {
+        std::fprintf(stderr, "print_server: %s\n%s", error.what(), tanvoro::usage);
+        return 2;
+    }
+    try {
+        tanvoro::run(options);
+    } catch (const std::exception &error) {
+        std::fprintf(stderr, "print_server: %s\n", error.what());
+        return 1;
+    }
+    return 0;
+}
