@@ -2,10 +2,20 @@
 #include "platform/thread.h"
 
 #include <cerrno>
+#include <chrono>
 #include <sys/epoll.h>
+#include <sys/eventfd.h>
 #include <system_error>
+#include <unistd.h>
+#include <utility>
 
 namespace tanvoro {
+
+namespace {
+
+constexpr int moment = 1; // milliseconds
+
+} // namespace
 
 EventLoop &EventLoop::instance() {
     // Never destroyed: its thread may outlive every static object of the program.
@@ -13,8 +23,11 @@ EventLoop &EventLoop::instance() {
     return *loop;
 }
 
-EventLoop::EventLoop() : epoll_(::epoll_create1(EPOLL_CLOEXEC)) {
-    if (epoll_ < 0) throw std::system_error(errno, std::generic_category(), "epoll_create1");
+EventLoop::EventLoop() : epoll_(::epoll_create1(EPOLL_CLOEXEC)), wake_(::eventfd(0, EFD_CLOEXEC | EFD_NONBLOCK)) {
+    epoll_event event{};
+    event.events = EPOLLIN;
+    if (epoll_ < 0 || wake_ < 0 || ::epoll_ctl(epoll_, EPOLL_CTL_ADD, wake_, &event) != 0)
+        throw std::system_error(errno, std::generic_category(), "epoll");
     start_thread([this] { run(); });
 }
 
@@ -51,20 +64,62 @@ void EventLoop::remove(int descriptor, uint64_t key) noexcept {
     watched_.erase(key);
 }
 
+void EventLoop::attend(std::weak_ptr<Watched> watched) {
+    bool wake;
+    {
+        std::lock_guard lock(mutex_);
+        attended_.push_back(std::move(watched));
+        wake = std::exchange(sleeping_, false);
+    }
+    uint64_t one = 1;
+    if (wake) [[maybe_unused]]
+        ssize_t written = ::write(wake_, &one, sizeof one);
+}
+
+std::shared_ptr<Watched> EventLoop::find(uint64_t key) {
+    std::lock_guard lock(mutex_);
+    auto place = watched_.find(key);
+    return place == watched_.end() ? nullptr : place->second.lock();
+}
+
+void EventLoop::settle_all() {
+    std::vector<std::weak_ptr<Watched>> attended;
+    {
+        std::lock_guard lock(mutex_);
+        attended.swap(attended_);
+    }
+    std::erase_if(attended, [](const std::weak_ptr<Watched> &watched) {
+        std::shared_ptr<Watched> alive = watched.lock();
+        return !alive || alive->settle();
+    });
+    std::lock_guard lock(mutex_);
+    attended_.insert(attended_.end(), attended.begin(), attended.end());
+}
+
 void EventLoop::run() noexcept {
+    using Clock = std::chrono::steady_clock;
+    Clock::time_point settled = Clock::now();
     epoll_event events[64];
     for (;;) {
-        int count = ::epoll_wait(epoll_, events, std::size(events), -1);
-        for (int i = 0; i < count; ++i) {
-            std::shared_ptr<Watched> watched;
-            {
-                std::lock_guard lock(mutex_);
-                auto place = watched_.find(events[i].data.u64);
-                if (place != watched_.end()) watched = place->second.lock();
-            }
-            uint32_t what = events[i].events;
-            if (watched) watched->ready(what & ~EPOLLOUT, what & ~EPOLLIN & ~EPOLLRDHUP);
+        bool attending;
+        {
+            std::lock_guard lock(mutex_);
+            attending = !attended_.empty();
+            sleeping_ = !attending;
         }
+        int count = ::epoll_wait(epoll_, events, std::size(events), attending ? moment : -1);
+        for (int i = 0; i < count; ++i) {
+            uint64_t key = events[i].data.u64;
+            if (key == 0) {
+                uint64_t woken;
+                [[maybe_unused]] ssize_t read = ::read(wake_, &woken, sizeof woken);
+            } else if (std::shared_ptr<Watched> watched = find(key))
+                watched->ready((events[i].events & ~(EPOLLIN | EPOLLRDHUP)) != 0);
+        }
+        Clock::time_point now = Clock::now();
+        if (!attending || now - settled < std::chrono::milliseconds(moment)) continue;
+        settled = now;
+        settle_all();
     }
 }
 

@@ -6,15 +6,18 @@
 #include <memory>
 #include <mutex>
 #include <unordered_map>
+#include <vector>
 
 namespace tanvoro {
 
-/// Somebody with a socket, who is told when it can be read or written. `ready` runs on the loop's thread and must
-/// not block.
+/// Somebody with a socket. All this runs on the loop's thread and must not block.
 class Watched {
 public:
     virtual ~Watched() = default;
-    virtual void ready(bool readable, bool writable) = 0;
+    /// The socket can be read or written.
+    virtual void ready(bool writable) = 0;
+    /// A moment has passed since EventLoop::attend(). true when the loop need not ask again.
+    virtual bool settle() = 0;
 };
 
 class EventLoop {
@@ -28,14 +31,23 @@ public:
     void watch(int descriptor, uint64_t key, bool read, bool write) noexcept;
     void remove(int descriptor, uint64_t key) noexcept;
 
+    /// Calls settle() after a moment, and again until it answers true. For sockets that somebody will probably use
+    /// again at once, this costs far less than to begin and end a watch each time.
+    void attend(std::weak_ptr<Watched> watched);
+
 private:
     EventLoop();
     void run() noexcept;
+    void settle_all();
+    std::shared_ptr<Watched> find(uint64_t key);
 
     int epoll_;
+    int wake_; // an eventfd
     std::mutex mutex_;
     uint64_t last_key_ = 0;
     std::unordered_map<uint64_t, std::weak_ptr<Watched>> watched_;
+    std::vector<std::weak_ptr<Watched>> attended_;
+    bool sleeping_ = false; // without a time limit
 };
 
 } // namespace tanvoro

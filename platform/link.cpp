@@ -21,13 +21,35 @@ Link::~Link() {
 
 void Link::start() {
     key_ = EventLoop::instance().add(stream_->descriptor(), weak_from_this());
-    idle_ = true;
+    idle_ = watched_ = true;
     watch();
 }
 
+/// Tells the event loop what to watch for.
 void Link::watch() noexcept {
     std::lock_guard lock(watch_mutex_);
-    EventLoop::instance().watch(stream_->descriptor(), key_, idle_, stuck_);
+    EventLoop::instance().watch(stream_->descriptor(), key_, watched_, stuck_);
+}
+
+/// Has the event loop look after the link when nobody has come back to it after a moment.
+void Link::leave_to_loop() noexcept {
+    if (attended_.exchange(true)) return;
+    try {
+        EventLoop::instance().attend(weak_from_this());
+    } catch (const std::bad_alloc &) {
+        attended_ = false;
+        watched_ = true;
+        watch();
+    }
+}
+
+bool Link::settle() {
+    uint32_t readers = readers_;
+    if (std::exchange(settled_readers_, readers) != readers) return false;
+    attended_ = false;
+    // Whoever leaves the role from here on asks for attention again.
+    if (idle_ && !watched_.exchange(true)) watch();
+    return true;
 }
 
 void Link::fail() noexcept {
@@ -55,12 +77,12 @@ void Link::wait(std::unique_lock<std::mutex> &lock, Seat &seat, Moment end) {
             if (reader_ != &seat) std::erase(waiting_, &seat);
             continue;
         }
-        bool watched = !reader_;
         reader_ = &seat;
         idle_ = false;
+        ++readers_;
         seat.interrupt.prepare();
         lock.unlock();
-        if (watched) watch();
+        if (watched_.exchange(false)) watch();
         read(seat, end);
         lock.lock();
     }
@@ -68,16 +90,17 @@ void Link::wait(std::unique_lock<std::mutex> &lock, Seat &seat, Moment end) {
 }
 
 /// Gives the read role to somebody who waits, or back to the event loop.
-void Link::pass_role(std::unique_lock<std::mutex> &lock) {
+void Link::pass_role(std::unique_lock<std::mutex> &lock) noexcept {
     if (waiting_.empty()) {
         reader_ = nullptr;
         idle_ = true;
         lock.unlock();
-        watch();
+        leave_to_loop();
         lock.lock();
         return;
     }
     // The one who asked last is probably answered last, and can read for the others until then.
+    idle_ = false;
     reader_ = waiting_.back();
     waiting_.pop_back();
     reader_->signal.notify_one();
@@ -164,7 +187,8 @@ bool Link::handle_frames() {
     }
 }
 
-void Link::ready(bool, bool writable) {
+void Link::ready(bool writable) {
+    watched_ = false; // a report is the only one
     if (writable && stuck_) {
         std::unique_lock lock(out_mutex_);
         if (!writing_) {
@@ -175,14 +199,17 @@ void Link::ready(bool, bool writable) {
     std::unique_lock lock(mutex_);
     if (!reader_ && !lost_) {
         reader_ = &loop_seat_;
-        idle_ = false;
         lock.unlock();
         receive();
         lock.lock();
-        pass_role(lock);
+        if (waiting_.empty()) {
+            reader_ = nullptr;
+            watched_ = true;
+        } else
+            pass_role(lock);
     }
     lock.unlock();
-    if (stuck_) watch(); // the report that brought us here was the only one
+    if (watched_ || stuck_) watch();
 }
 
 // ---- Writing

@@ -93,20 +93,22 @@ protected:
     std::mutex mutex_;
 
 private:
-    void ready(bool readable, bool writable) override;
+    void ready(bool writable) override;
+    bool settle() override;
 
     // Reading.
     void read(Seat &seat, Moment end);
     bool receive();
     bool handle_frames();
     bool probe_peer();
-    void pass_role(std::unique_lock<std::mutex> &lock);
+    void pass_role(std::unique_lock<std::mutex> &lock) noexcept;
 
     // Writing.
     bool write(Stream::Pieces pieces, Moment end, Seat *seat);
     void keep(Stream::Pieces pieces);
     void write_queue(std::unique_lock<std::mutex> &lock);
     void watch() noexcept;
+    void leave_to_loop() noexcept;
     void fail() noexcept;
 
     std::unique_ptr<Stream> stream_;
@@ -126,10 +128,16 @@ private:
     Buffer sending_;       // belongs to the write role: what was taken from the queue, or left of a frame
     size_t sent_ = 0;      // bytes of it that are out
 
-    std::mutex watch_mutex_; // what the event loop watches is set by two roles
+    // What the event loop does for the link. It begins to watch an idle one only after a moment, because whoever
+    // has left the read role mostly comes back for the next call.
+    std::mutex watch_mutex_;
     uint64_t key_ = 0;
-    std::atomic<bool> idle_{false};  // nobody reads
-    std::atomic<bool> stuck_{false}; // something is to be written, and nobody waits for the socket
+    std::atomic<bool> idle_{false};     // nobody has the read role
+    std::atomic<uint32_t> readers_{0};  // how often it was taken
+    uint32_t settled_readers_ = 0;      // when the loop last looked
+    std::atomic<bool> attended_{false}; // the loop will look again
+    std::atomic<bool> watched_{false};  // it watches for what arrives
+    std::atomic<bool> stuck_{false};    // something is to be written, and nobody waits for the socket
 };
 
 } // namespace tanvoro
