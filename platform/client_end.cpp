@@ -2,12 +2,12 @@
 
 #include "platform/ticket.h"
 
-
 namespace tanvoro {
 
 namespace {
 
 constexpr std::chrono::seconds default_silence{8};
+constexpr size_t request_max = 0x7f000000; // leaves room for what sealing adds
 
 Moment after(int32_t seconds) noexcept {
     return seconds > 0 ? clock_now() + std::chrono::seconds(seconds) : never;
@@ -56,14 +56,21 @@ ClientEnd::Call *ClientEnd::sit(Milliseconds silence) {
         call = calls_.back().get();
         call->end = this;
     }
-    if (++last_id_ == 0) ++last_id_;
-    call->id = last_id_;
-    call->done = call->answered = call->canceled = call->progressed = false;
-    call->count = 0;
-    call->silence = silence;
-    call->since = clock_now();
+    call->canceled = false;
     call->interrupt.clear();
+    call->silence = silence;
+    renew(*call);
     return call;
+}
+
+/// Prepares for a frame and its answer. Needs the lock.
+void ClientEnd::renew(Call &call) noexcept {
+    if (++last_id_ == 0) ++last_id_;
+    call.id = last_id_;
+    call.done = call.canceled;
+    call.answered = call.progressed = false;
+    call.count = 0;
+    call.since = clock_now();
 }
 
 ClientEnd::Call *ClientEnd::find(uint32_t id) noexcept {
@@ -72,14 +79,27 @@ ClientEnd::Call *ClientEnd::find(uint32_t id) noexcept {
     return nullptr;
 }
 
+/// A frame that a thread sends, and what it does about the answer.
+struct ClientEnd::Exchange {
+    std::span<const uint8_t> body = {};
+    Moment end = never;
+    bool answered = true; // the server sends a reply
+    bool sealed = false;
+    TanvoroNBTicket *ticket = nullptr; // receives the server's progress
+};
+
 int32_t ClientEnd::call(const RemoteCall &call, Buffer &reply) {
+    if (call.request.size() > request_max) return codec_undecodable;
     std::chrono::seconds silence(call.idle_timeout_seconds);
     Sitting place(*this, silence.count() > 0 ? silence : default_silence);
+    CancelHook hook(call.ticket ? call.ticket->ticket_id : -1, cancel, &place.call);
+    Exchange exchange{call.request, after(call.timeout_seconds), !call.one_way, call.sealed, call.ticket};
+    if (call.sealed || seals_everything())
+        if (int32_t failure = secure(place.call, exchange.end)) return failure;
+
     FrameStart start(FrameType::Call, place.call.id, 0, call.one_way ? frame_one_way : 0);
     start.put(call.major).put(call.minor).put_text(call.name).put_text(call.fingerprint ? call.fingerprint : "");
-    int32_t ticket = call.ticket ? call.ticket->ticket_id : -1;
-    int32_t status =
-        exchange(place.call, start, call.request, after(call.timeout_seconds), ticket, call.ticket, !call.one_way);
+    int32_t status = make(exchange, place.call, start);
     if (status < 0 || call.one_way) return status;
     reply = std::move(place.call.reply);
     return static_cast<int32_t>(reply.size());
@@ -87,55 +107,94 @@ int32_t ClientEnd::call(const RemoteCall &call, Buffer &reply) {
 
 int32_t ClientEnd::set_interest(int32_t code, int32_t change, bool wait) {
     Sitting place(*this, default_silence);
+    CancelHook hook(-1, cancel, &place.call);
     FrameStart start(FrameType::Interest, wait ? place.call.id : 0, code);
     start.put(change);
-    return exchange(place.call, start, {}, wait ? never : at_once, -1, nullptr, wait);
+    return make({.end = wait ? never : at_once, .answered = wait}, place.call, start);
+}
+
+/// Makes sure that there is a session to seal frames in. 0 or a CallFailure.
+int32_t ClientEnd::secure(Call &call, Moment end) {
+    std::unique_lock lock(mutex_);
+    wait_until(secured_, lock, end, [&] { return security_ != Security::Underway || call.done || lost(); });
+    if (security_ == Security::Done) return 0;
+    if (security_ == Security::Underway) return failure_of(call);
+    security_ = Security::Underway;
+    lock.unlock();
+    int32_t status = call_no_reply;
+    try {
+        status = shake_hands(call, end);
+    } catch (const std::exception &) { // no memory, or an OpenSSL that cannot do it
+    }
+    lock.lock();
+    security_ = status == 0 ? Security::Done : Security::None;
+    secured_.notify_all();
+    return status;
+}
+
+int32_t ClientEnd::shake_hands(Call &call, Moment end) {
+    auto session = std::make_shared<TlsSession>(unchecked_client(), TlsSession::Side::Client);
+    Buffer answer;
+    for (int32_t step = 0;; ++step) {
+        TlsSession::Handshake state = session->handshake();
+        if (state == TlsSession::Handshake::Failed) return call_no_reply;
+        if (state == TlsSession::Handshake::Done) break;
+        Buffer flight;
+        session->take_records(flight);
+        FrameStart start(FrameType::Secure, call.id, step);
+        int32_t status = make({.body = flight.bytes(), .end = end}, call, start);
+        if (status != 0) return status < 0 ? status : call_no_reply;
+        answer = std::move(call.reply);
+        session->arrived(answer.bytes());
+        std::lock_guard lock(mutex_);
+        renew(call);
+    }
+    set_seal(std::move(session)); // which still has a last word for the server, and says it with the first frame
+    return 0;
 }
 
 /// Sends a frame and waits for its answer, if there is to be one. The status that the server sent, or a
 /// CallFailure.
-int32_t ClientEnd::exchange(Call &call, FrameStart &start, std::span<const uint8_t> body, Moment end,
-                            int32_t ticket_id, TanvoroNBTicket *ticket, bool answered) {
-    auto cancel = [](void *state) {
-        auto *canceled = static_cast<Call *>(state);
-        canceled->end->cancel(*canceled);
-    };
-    CancelHook hook(ticket_id, cancel, &call);
-
-    Sent sent = send(start, body, end, &call);
-    if (sent == Sent::Lost) return call_link_lost;
-    if (sent == Sent::No) return call.canceled ? call_canceled : call_timed_out;
-    if (!answered) return 0;
-
+int32_t ClientEnd::make(const Exchange &exchange, Call &call, FrameStart &start) {
+    Sent sent = send(start, exchange.body, {exchange.end, &call, exchange.sealed});
+    if (sent == Sent::Yes && !exchange.answered) return 0;
     std::unique_lock lock(mutex_);
+    if (sent != Sent::Yes) return failure_of(call);
     for (;;) {
-        wait(lock, call, end);
+        wait(lock, call, exchange.end);
         if (!call.progressed || call.canceled) break;
         call.progressed = false;
         call.done = call.answered;
         float percent = call.percent;
         int32_t count = std::exchange(call.count, 0);
         lock.unlock();
-        if (ticket) nb_update_progress(ticket, percent, count);
+        if (exchange.ticket) nb_update_progress(exchange.ticket, percent, count);
         lock.lock();
     }
     if (call.answered) return call.status;
-    if (lost()) return call_link_lost;
+    int32_t failure = failure_of(call);
     uint32_t id = std::exchange(call.id, 0); // a reply that comes now is too late
-    int32_t failure = call.canceled ? call_canceled : call_timed_out;
     lock.unlock();
     FrameStart cancel_frame(FrameType::Cancel, id);
-    send(cancel_frame, {}, at_once);
+    if (failure != call_link_lost) send(cancel_frame, {}, {});
     return failure;
 }
 
-void ClientEnd::cancel(Call &call) noexcept {
+/// Why a call has ended without an answer. Needs the lock.
+int32_t ClientEnd::failure_of(const Call &call) const noexcept {
+    return call.canceled ? call_canceled : lost() ? call_link_lost : call_timed_out;
+}
+
+void ClientEnd::cancel(void *state) noexcept {
+    Call &call = *static_cast<Call *>(state);
+    ClientEnd &end = *call.end;
     {
-        std::lock_guard lock(mutex_);
+        std::lock_guard lock(end.mutex_);
         if (call.answered) return;
         call.canceled = true;
+        end.secured_.notify_all();
     }
-    interrupt(call);
+    end.interrupt(call);
 }
 
 bool ClientEnd::handle(Frame &frame) {
@@ -189,6 +248,10 @@ bool ClientEnd::handle_message(Frame &frame) {
 }
 
 void ClientEnd::ended() noexcept {
+    {
+        std::lock_guard lock(mutex_);
+        secured_.notify_all();
+    }
     link_lost(uid);
 }
 

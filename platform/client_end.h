@@ -21,6 +21,8 @@ public:
     /// Wants messages of a code so many times more, or less. With `wait` it returns when the server knows.
     int32_t set_interest(int32_t code, int32_t change, bool wait);
 
+    using Link::seal_everything;
+    using Link::seals_everything;
     int32_t con_handle() const noexcept { return admission_.con_handle; }
     bool asleep() const noexcept { return asleep_; }
     bool server_is_local() noexcept { return stream().local(); }
@@ -51,20 +53,28 @@ public:
 private:
     struct Call;
     struct Sitting;
+    struct Exchange;
 
     bool handle(Frame &frame) override;
     bool handle_message(Frame &frame);
     void ended() noexcept override;
 
     Call *sit(Milliseconds silence);
+    void renew(Call &call) noexcept;
     Call *find(uint32_t id) noexcept;
-    int32_t exchange(Call &call, FrameStart &start, std::span<const uint8_t> body, Moment end, int32_t ticket_id,
-                     TanvoroNBTicket *ticket, bool answered);
-    void cancel(Call &call) noexcept;
+    int32_t make(const Exchange &exchange, Call &call, FrameStart &start);
+    int32_t secure(Call &call, Moment end);
+    int32_t shake_hands(Call &call, Moment end);
+    int32_t failure_of(const Call &call) const noexcept;
+    static void cancel(void *call) noexcept;
 
     const Admission admission_;
     std::shared_ptr<Channel> channel_;
     FingerprintTable fingerprints_;
+
+    enum class Security { None, Underway, Done };
+    Security security_; // whether there is a session for sealed frames
+    std::condition_variable secured_;
     std::atomic<bool> asleep_{false};
 
     std::vector<std::unique_ptr<Call>> calls_; // as many as have ever run at once

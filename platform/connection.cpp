@@ -25,6 +25,7 @@ struct Open {
 struct Bound {
     int32_t uid = 0;
     bool open = false;
+    bool encrypted = false;
     TanvoroServerHandleExtension *extension = nullptr;
     std::shared_ptr<Channel> channel;
 };
@@ -110,8 +111,9 @@ void tanvoro_init_packager(TanvoroServerHandle *handle, TanvoroServerHandleExten
     if (bound.channel && bound.uid != end->uid) {
         end->set_channel(bound.channel);
         for (auto [code, count] : bound.channel->interests()) end->set_interest(code, count, false);
+        end->seal_everything(bound.encrypted);
     }
-    bound = {end->uid, true, extension, end->channel()};
+    bound = {end->uid, true, false, extension, end->channel()};
     if (extension && end->lost()) mark_link_lost(*extension);
 }
 
@@ -121,6 +123,8 @@ void tanvoro_uninit_packager(TanvoroServerHandle *handle, TanvoroServerHandleExt
     std::lock_guard lock(all.mutex);
     auto place = all.bound.find(handle);
     if (place == all.bound.end()) return;
+    auto old = all.open.find(place->second.uid);
+    place->second.encrypted = old != all.open.end() && old->second.end->seals_everything();
     place->second.open = false;
     place->second.extension = nullptr;
     if (killpack == 0) return;
@@ -172,7 +176,9 @@ int32_t tanvoro_client_trpc_map_return_codes(int32_t code, TanvoroServerHandle *
     return TANVORO_RESULT_CONNECTION_FAILED;
 }
 
-void set_encrypted(int32_t, bool) noexcept {}
+void set_encrypted(int32_t uid, bool encrypted) noexcept {
+    if (EndPointer end = find_end(uid)) end->seal_everything(encrypted);
+}
 
 void trpc_client_add_fingerprints(TanvoroServerHandle *handle, std::span<const uint8_t> reply) {
     if (EndPointer end = find_end(handle))

@@ -42,7 +42,7 @@ struct RemoteCall {
     int32_t timeout_seconds = 0;      // 0 or less: no limit
     int32_t idle_timeout_seconds = 0; // seconds of silence before the connection is probed; 0: the default
     bool one_way = false;
-    bool sealed = false; // the request carries a secret
+    bool sealed = false; // the request or its reply carries a secret
     const char *fingerprint = nullptr;
     TanvoroNBTicket *ticket = nullptr; // receives the server's progress; its cancel ends the call
 };

@@ -3,6 +3,7 @@
 #include "platform/connection.h"
 #include "platform/thread.h"
 #include "platform/ticket.h"
+#include "platform/tls.h"
 
 #include <cerrno>
 #include <netdb.h>
@@ -100,6 +101,24 @@ int32_t failure_of(int error) noexcept {
                                                                                      : open_refused;
 }
 
+int32_t open_stream(const Dial &call, Descriptor socket, const Interrupt &interrupt,
+                    std::unique_ptr<Stream> &stream) {
+    if (!call.tls) {
+        stream = std::make_unique<Stream>(std::move(socket));
+        return 0;
+    }
+    auto tls =
+        std::make_unique<TlsStream>(std::move(socket), checking_client(), TlsSession::Side::Client, call.host);
+    TlsStream::Opened opened = tls->open(call.end, &interrupt);
+    stream = std::move(tls);
+    switch (opened) {
+    case TlsStream::Opened::Yes: return 0;
+    case TlsStream::Opened::NotTls: return open_no_tls;
+    case TlsStream::Opened::CertificateRefused: return open_certificate_refused;
+    default: return open_refused;
+    }
+}
+
 } // namespace
 
 Dialed dial(const Dial &call) {
@@ -121,7 +140,8 @@ Dialed dial(const Dial &call) {
         dialed.failure = failure_of(errno);
         return dialed;
     }
-    dialed.stream = std::make_unique<Stream>(std::move(socket));
+    dialed.failure = open_stream(call, std::move(socket), caller.interrupt, dialed.stream);
+    if (dialed.failure != 0) return dialed;
 
     FrameStart hello = hello_frame({.version = call.version});
     Frame answer;

@@ -115,6 +115,7 @@ struct Frame {
     std::span<const uint8_t> head;
     std::span<const uint8_t> body;
     Buffer *owned = nullptr; // the buffer that holds nothing but the body, when there is one
+    bool sealed = false;     // came inside the inner TLS session
 
     /// Puts the body, with a NUL behind it, into a buffer. It is not copied when it has a buffer of its own.
     TANVORO_CORE_API void take_body(Buffer &target);

@@ -10,6 +10,14 @@ namespace {
 /// More than this is not queued: who wants to send waits for the socket.
 constexpr size_t queue_max = 128 * 1024;
 
+/// Keeps the memory for next time, unless it is much.
+void empty(Buffer &buffer) noexcept {
+    if (buffer.size() > queue_max)
+        buffer = Buffer();
+    else
+        buffer.clear();
+}
+
 } // namespace
 
 Link::Link(std::unique_ptr<Stream> stream, FrameReader frames)
@@ -150,7 +158,7 @@ bool Link::probe_peer() {
     }
     probed_ = clock_now();
     FrameStart probe(FrameType::Probe);
-    send(probe, {}, at_once);
+    send(probe, {}, {});
     return true;
 }
 
@@ -165,7 +173,7 @@ bool Link::receive() {
             frames_.received(static_cast<size_t>(count));
             heard_ = clock_now();
             probed_ = never;
-            if (!handle_frames()) break;
+            if (!handle_frames(frames_, false)) break;
             if (static_cast<size_t>(count) < room.size()) return true;
         }
     } catch (const std::bad_alloc &) {
@@ -175,15 +183,31 @@ bool Link::receive() {
     return false;
 }
 
-bool Link::handle_frames() {
+bool Link::handle_frames(FrameReader &frames, bool sealed) {
     Frame frame;
+    frame.sealed = sealed;
     for (;;) {
-        switch (frames_.next(frame)) {
-        case FrameReader::Next::Incomplete: return true;
-        case FrameReader::Next::Broken: return false;
-        case FrameReader::Next::Frame:
-            if (!handle(frame)) return false;
-        }
+        FrameReader::Next next = frames.next(frame);
+        if (next != FrameReader::Next::Frame) return next == FrameReader::Next::Incomplete;
+        bool good = frame.header.type == FrameType::Sealed ? !sealed && unseal(frame) : handle(frame);
+        if (!good) return false;
+    }
+}
+
+/// Takes the frames out of the records of a sealed one.
+bool Link::unseal(const Frame &frame) {
+    std::shared_ptr<TlsSession> seal;
+    {
+        std::lock_guard lock(out_mutex_);
+        seal = seal_;
+    }
+    if (!seal) return false;
+    seal->arrived(frame.body);
+    for (;;) {
+        ssize_t count = seal->read(sealed_frames_.room());
+        if (count <= 0) return count == 0;
+        sealed_frames_.received(static_cast<size_t>(count));
+        if (!handle_frames(sealed_frames_, true)) return false;
     }
 }
 
@@ -214,27 +238,38 @@ void Link::ready(bool writable) {
 
 // ---- Writing
 
-Link::Sent Link::send(std::span<const uint8_t> head, std::span<const uint8_t> body, Moment end, Seat *seat) {
+Link::Sent Link::send(std::span<const uint8_t> head, std::span<const uint8_t> body, const Sending &how) {
     std::unique_lock lock(out_mutex_);
-    if (writing_ && end != at_once && queued_.size() + head.size() + body.size() > queue_max) {
-        wait_until(out_free_, lock, end, [&] { return !writing_ || lost_ || (seat && seat->done); });
+    if (writing_ && how.end != at_once && queued_.size() + head.size() + body.size() > queue_max) {
+        wait_until(out_free_, lock, how.end, [&] { return !writing_ || lost_ || (how.seat && how.seat->done); });
         if (writing_ && !lost_) return Sent::No;
     }
     if (lost_) return Sent::Lost;
-    if (writing_) {
-        queued_.append(head.data(), head.size());
-        queued_.append(body.data(), body.size());
-        return Sent::Yes;
+    bool sealed = false;
+    if ((how.sealed || seal_everything_) && !stream_->encrypted()) {
+        sealed = seal_ && seal_->ready();
+        if (!sealed && how.sealed) return Sent::No;
+    }
+    if (sealed || writing_) {
+        // The session counts its records, so a sealed frame gets its place in the stream together with them.
+        if (!(sealed ? seal(head, body) : queue(head, body))) {
+            lock.unlock();
+            fail();
+            return Sent::Lost;
+        }
+        head = body = {};
+        if (writing_) return Sent::Yes;
     }
     writing_ = true;
+    bool alive = take_queue();
     lock.unlock();
 
     std::array<std::span<const uint8_t>, 3> pieces{sending_.bytes().subspan(sent_), head, body};
-    bool alive = write(pieces, end, seat);
+    alive = alive && write(pieces, how.end, how.seat);
     // What is left of a frame that has been begun has to follow, or the peer would take the next one for it.
-    bool goes = end == at_once || pieces[1].size() < head.size();
+    bool goes = sealed || how.end == at_once || pieces[1].size() < head.size();
     if (!goes) pieces[1] = pieces[2] = {};
-    keep(pieces);
+    alive = keep(pieces) && alive;
 
     lock.lock();
     write_queue(lock);
@@ -242,15 +277,70 @@ Link::Sent Link::send(std::span<const uint8_t> head, std::span<const uint8_t> bo
     return !alive ? Sent::Lost : goes ? Sent::Yes : Sent::No;
 }
 
-/// Puts what could not be sent in front of what follows. Needs the write role.
-void Link::keep(Stream::Pieces pieces) {
-    Buffer rest;
-    for (const auto &piece : pieces) rest.append(piece.data(), piece.size());
-    if (!rest.empty())
-        sending_ = std::move(rest);
-    else
-        sending_.clear();
-    sent_ = 0;
+/// Puts a frame at the end of the queue. false when there is no memory for it.
+bool Link::queue(std::span<const uint8_t> head, std::span<const uint8_t> body) noexcept {
+    size_t size = queued_.size();
+    try {
+        queued_.append(head.data(), head.size());
+        queued_.append(body.data(), body.size());
+        return true;
+    } catch (const std::bad_alloc &) {
+        queued_.truncate(size);
+        return false;
+    }
+}
+
+/// Has the one with the write role send what is queued. false when there is no memory for that.
+bool Link::take_queue() noexcept {
+    if (sending_.empty()) {
+        std::swap(sending_, queued_);
+        return true;
+    }
+    try {
+        sending_.append(queued_.data(), queued_.size());
+        empty(queued_);
+        return true;
+    } catch (const std::bad_alloc &) {
+        return false;
+    }
+}
+
+/// Makes what could not be sent the first that follows. false when there is no memory for it.
+bool Link::keep(Stream::Pieces pieces) noexcept {
+    try {
+        if (all_sent(pieces)) {
+            empty(sending_);
+        } else {
+            Buffer rest;
+            for (const auto &piece : pieces) rest.append(piece.data(), piece.size());
+            sending_ = std::move(rest);
+        }
+        sent_ = 0;
+        return true;
+    } catch (const std::bad_alloc &) {
+        return false;
+    }
+}
+
+/// Puts a frame, in records of the inner session, at the end of the queue.
+bool Link::seal(std::span<const uint8_t> head, std::span<const uint8_t> body) noexcept {
+    try {
+        size_t start = queued_.size();
+        queued_.extend(sizeof(FrameHeader));
+        std::array<std::span<const uint8_t>, 2> pieces{head, body};
+        if (!seal_->write(pieces)) return false;
+        seal_->take_records(queued_);
+        FrameStart sealed(FrameType::Sealed);
+        std::ranges::copy(sealed.bytes(queued_.size() - start - sizeof(FrameHeader)), queued_.data() + start);
+        return true;
+    } catch (const std::bad_alloc &) {
+        return false;
+    }
+}
+
+void Link::set_seal(std::shared_ptr<TlsSession> seal) {
+    std::lock_guard lock(out_mutex_);
+    seal_ = std::move(seal);
 }
 
 /// Writes the pieces, with the write role. What is left of them did not go out in time. false: the link is lost.
@@ -259,7 +349,10 @@ bool Link::write(Stream::Pieces pieces, Moment end, Seat *seat) {
         if (!stream_->write(pieces)) return false;
         if (all_sent(pieces) && !stream_->unsent()) return true;
         if (end == at_once) return true;
-        if (seat) seat->interrupt.prepare();
+        if (seat) {
+            std::lock_guard lock(mutex_);
+            seat->interrupt.prepare();
+        }
         SocketWait waited = wait_for_socket(stream_->descriptor(), POLLOUT, end, seat ? &seat->interrupt : nullptr);
         if (waited == SocketWait::TimeOver || lost_) return !lost_;
         if (waited == SocketWait::Interrupted) {
@@ -274,7 +367,7 @@ void Link::write_queue(std::unique_lock<std::mutex> &lock) {
     bool stuck = false;
     while (!lost_ && !stuck) {
         if (sent_ == sending_.size()) {
-            sending_.clear();
+            empty(sending_);
             sent_ = 0;
             if (queued_.empty() && !stream_->unsent()) break;
             std::swap(sending_, queued_);

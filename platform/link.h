@@ -25,7 +25,7 @@
 
 #include "platform/event_loop.h"
 #include "platform/frame.h"
-#include "platform/stream.h"
+#include "platform/tls.h"
 
 #include <atomic>
 #include <condition_variable>
@@ -74,17 +74,25 @@ protected:
     /// The same for any thread, and also when the seat's thread waits to write.
     void interrupt(Seat &seat) noexcept;
 
-    enum class Sent {
-        Yes,
-        No,   // not a byte of it
-        Lost, // the link
+    struct Sending {
+        Moment end = at_once; // until when to wait for the socket; a frame that has been begun goes out later
+        Seat *seat = nullptr; // when it is done, the wait ends too
+        bool sealed = false;  // carries a secret
     };
-    /// Sends a frame, or queues it behind others. Waits for the socket, at most until the moment or until the seat,
-    /// if one is given, is done; a frame that has been begun then goes out later.
-    Sent send(std::span<const uint8_t> start, std::span<const uint8_t> body, Moment end, Seat *seat = nullptr);
-    Sent send(FrameStart &start, std::span<const uint8_t> body, Moment end, Seat *seat = nullptr) {
-        return send(start.bytes(body.size()), body, end, seat);
+    enum class Sent {
+        Yes, // or it is on its way
+        No,  // not a byte of it: out of time, or a secret without a session to seal it in
+        Lost,
+    };
+    Sent send(std::span<const uint8_t> start, std::span<const uint8_t> body, const Sending &how);
+    Sent send(FrameStart &start, std::span<const uint8_t> body, const Sending &how) {
+        return send(start.bytes(body.size()), body, how);
     }
+
+    /// The session for sealed frames; there is no need for one on a stream that is encrypted itself.
+    void set_seal(std::shared_ptr<TlsSession> seal);
+    void seal_everything(bool on) noexcept { seal_everything_ = on; }
+    bool seals_everything() const noexcept { return seal_everything_; }
 
     /// For the greeting, before start().
     Stream &stream() noexcept { return *stream_; }
@@ -99,13 +107,17 @@ private:
     // Reading.
     void read(Seat &seat, Moment end);
     bool receive();
-    bool handle_frames();
+    bool handle_frames(FrameReader &frames, bool sealed);
+    bool unseal(const Frame &frame);
     bool probe_peer();
     void pass_role(std::unique_lock<std::mutex> &lock) noexcept;
 
     // Writing.
     bool write(Stream::Pieces pieces, Moment end, Seat *seat);
-    void keep(Stream::Pieces pieces);
+    bool queue(std::span<const uint8_t> head, std::span<const uint8_t> body) noexcept;
+    bool seal(std::span<const uint8_t> head, std::span<const uint8_t> body) noexcept;
+    bool take_queue() noexcept;
+    bool keep(Stream::Pieces pieces) noexcept;
     void write_queue(std::unique_lock<std::mutex> &lock);
     void watch() noexcept;
     void leave_to_loop() noexcept;
@@ -117,7 +129,8 @@ private:
     Seat *reader_ = nullptr; // who has the read role; nullptr: the event loop watches
     Seat loop_seat_;         // stands for the event loop while it reads
     std::vector<Seat *> waiting_;
-    FrameReader frames_;    // this and the next two belong to the reader
+    FrameReader frames_; // this and the next three belong to the reader
+    FrameReader sealed_frames_;
     Moment heard_;          // when the peer last gave a sign
     Moment probed_ = never; // when it was asked for one since then
 
@@ -127,6 +140,8 @@ private:
     Buffer queued_;        // frames that the one with the write role sends too
     Buffer sending_;       // belongs to the write role: what was taken from the queue, or left of a frame
     size_t sent_ = 0;      // bytes of it that are out
+    std::shared_ptr<TlsSession> seal_;
+    std::atomic<bool> seal_everything_{false};
 
     // What the event loop does for the link. It begins to watch an idle one only after a moment, because whoever
     // has left the read role mostly comes back for the next call.

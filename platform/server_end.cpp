@@ -27,8 +27,12 @@ public:
 
     bool receive(Request &request);
 
-    void send_now(FrameStart &start, std::span<const uint8_t> body = {}) { send(start, body, never); }
-    void send_raw(std::span<const uint8_t> bytes) { send(bytes, {}, never); }
+    /// false when the frame was to be sealed and there is no session for that.
+    bool send_now(FrameStart &start, std::span<const uint8_t> body = {}, bool sealed = false) {
+        return send(start, body, {.end = never, .sealed = sealed}) != Sent::No;
+    }
+    void send_raw(std::span<const uint8_t> bytes) { send(bytes, {}, {.end = never}); }
+    using Link::seal_everything;
 
     const Welcome welcome_;
     Admission admission_;
@@ -38,7 +42,10 @@ private:
     bool handle(Frame &frame) override;
     void ended() noexcept override {}
 
+    bool shake_hands(const Frame &frame);
+
     bool greeted_ = false;
+    std::shared_ptr<TlsSession> seal_; // belongs to the reader
     Seat receiver_;
     // Requests that wait for receive(), and used ones whose memory the next take over. Under the link's lock.
     std::deque<std::unique_ptr<Request>> inbox_;
@@ -98,9 +105,10 @@ bool ServerLink::handle(Frame &frame) {
     const FrameHeader &header = frame.header;
     if (header.type == FrameType::Probe) {
         FrameStart answer(FrameType::Reply, header.id);
-        send(answer, {}, at_once);
+        send(answer, {}, {});
         return true;
     }
+    if (header.type == FrameType::Secure) return shake_hands(frame);
     std::unique_ptr<Request> request;
     {
         std::lock_guard lock(mutex_);
@@ -120,7 +128,7 @@ bool ServerLink::handle(Frame &frame) {
         request->procedure = head.get_text();
         request->fingerprint = head.get_text();
         request->one_way = (header.flags & frame_one_way) != 0;
-        request->sealed = false;
+        request->sealed = frame.sealed || stream().encrypted();
         frame.take_body(request->body);
         break;
     case FrameType::Cancel: request->kind = Request::Kind::Cancel; break;
@@ -141,6 +149,20 @@ bool ServerLink::handle(Frame &frame) {
     return true;
 }
 
+/// Answers a step of the client's in the handshake of the session for sealed frames.
+bool ServerLink::shake_hands(const Frame &frame) {
+    if (frame.header.value == 0) seal_ = std::make_shared<TlsSession>(unchecked_server(), TlsSession::Side::Server);
+    if (!seal_) return false;
+    seal_->arrived(frame.body);
+    if (seal_->handshake() == TlsSession::Handshake::Failed) return false;
+    Buffer flight;
+    seal_->take_records(flight);
+    FrameStart answer(FrameType::Reply, frame.header.id);
+    send(answer, flight.bytes(), {});
+    set_seal(seal_);
+    return true;
+}
+
 class AcceptedEnd : public ServerEnd {
 public:
     explicit AcceptedEnd(std::shared_ptr<ServerLink> link) : link_(std::move(link)) {}
@@ -148,9 +170,10 @@ public:
 
     bool receive(Request &request) override { return link_->receive(request); }
 
-    void reply(uint32_t id, int32_t status, std::span<const uint8_t> body, bool) override {
+    void reply(uint32_t id, int32_t status, std::span<const uint8_t> body, bool sealed) override {
         FrameStart start(FrameType::Reply, id, status);
-        link_->send_now(start, status < 0 ? std::span<const uint8_t>() : body);
+        if (!link_->send_now(start, status < 0 ? std::span<const uint8_t>() : body, sealed))
+            reply(id, call_no_reply, {}, false);
     }
     void refuse_procedure(uint32_t id) override { reply(id, call_unknown_procedure, {}, false); }
     void progress(uint32_t id, float percent, int32_t count_increment) override {
@@ -168,7 +191,7 @@ public:
 
     int32_t version() const noexcept override { return link_->admission_.version; }
     int32_t con_handle() const noexcept override { return link_->admission_.con_handle; }
-    void set_encrypted(bool) noexcept override {}
+    void set_encrypted(bool encrypted) noexcept override { link_->seal_everything(encrypted); }
 
 private:
     std::shared_ptr<ServerLink> link_;

@@ -52,7 +52,8 @@ public:
     /// Waits for the next request; false when the link has ended.
     virtual bool receive(Request &request) = 0;
 
-    /// Ends a call. A negative status travels without a body and reaches the client as the answer of its call.
+    /// Ends a call. A negative status travels without a body and reaches the client as the answer of its call. With
+    /// `sealed` the body is a secret: a client that did not send its call sealed does not get it.
     virtual void reply(uint32_t id, int32_t status, std::span<const uint8_t> body, bool sealed = false) = 0;
     /// The server does not have the procedure.
     virtual void refuse_procedure(uint32_t id) = 0;

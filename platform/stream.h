@@ -68,6 +68,7 @@ public:
     /// Whether bytes that write() took have still to go out, with the next write().
     virtual bool unsent() const noexcept { return false; }
 
+    virtual bool encrypted() const noexcept { return false; }
     /// Whether the peer is on this machine.
     bool local() const noexcept;
 

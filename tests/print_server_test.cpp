@@ -41,8 +41,9 @@ public:
         return failure != 0 ? failure : result;
     }
 
-    int32_t call(const char *name, std::span<const uint8_t> request, Buffer &reply) {
-        return trpc_call(handle.uid, {.name = name, .request = request, .timeout_seconds = 10}, reply);
+    int32_t call(const char *name, std::span<const uint8_t> request, Buffer &reply, bool sealed = false) {
+        return trpc_call(handle.uid, {.name = name, .request = request, .timeout_seconds = 10, .sealed = sealed},
+                         reply);
     }
     int32_t call(const char *name) {
         Buffer reply;
@@ -68,7 +69,7 @@ TEST(PrintServer, AnswersEveryProcedure) {
         server.answer(procedure->name, {.result = TANVORO_RESULT_OK});
         const SampleCall call(*procedure, 1000, 2);
         Buffer reply;
-        ASSERT_GT(client.call(procedure->name, call.request().bytes(), reply), 0) << procedure->name;
+        ASSERT_GT(client.call(procedure->name, call.request().bytes(), reply, true), 0) << procedure->name;
         ArgumentBlock caller = call.received();
         int32_t result = 1;
         EXPECT_EQ(trpc_client_trpc_sscanf(reply.bytes(), *procedure, &result, caller.slots()), 0)
