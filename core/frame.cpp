@@ -151,8 +151,8 @@ struct Detached {
 enum class Verdict {
     Passed,
     Refused, // the call ends here
-    Foreign, // the record is no server handle, and the function has no result that could say so
-    Down,    // no connection
+    Foreign, // the record is no server handle: nothing is called
+    Down,    // no connection: nothing is called
 };
 
 class Frame {
@@ -177,7 +177,8 @@ public:
             outcome = {failure(function_, TANVORO_RESULT_INVALID_HANDLE), false};
         } else if (verdict == Verdict::Down) {
             outcome = {failure(function_, TANVORO_RESULT_CONNECTION_FAILED), false};
-            if (function_.returns == Returns::Nothing) arguments_[0] = {};
+            if (function_.ticketed && function_.returns == Returns::Nothing)
+                arguments_[0] = {}; // as the trace has it
         } else if (!function_.ticketed) {
             outcome = attempt(function_, arguments_);
         } else if (ticket) {
@@ -206,11 +207,12 @@ private:
         }
         if (function_.checks != Checks::Full) return Verdict::Passed;
         if (!server_) return function_.null_handle ? Verdict::Passed : Verdict::Refused;
-        const Verdict unusable = function_.returns == Returns::Result ? Verdict::Refused : Verdict::Foreign;
-        if (read_shared(server_->self) != server_) return unusable;
+        // The version queries and the counts, which have no TanvoroResult, are skipped instead.
+        const bool refusable = function_.returns == Returns::Result || !function_.ticketed;
+        if (read_shared(server_->self) != server_) return refusable ? Verdict::Refused : Verdict::Foreign;
         if (extension_ && (extension_->copy_nb_input_buffers & ~1) != 0) {
             tanvoro_trace("ERROR: uninitialized field in tshx, when calling %s\n", function_.name);
-            if (function_.returns == Returns::Result) return Verdict::Refused;
+            if (refusable) return Verdict::Refused;
         }
         return is_down(server_, extension_) ? Verdict::Down : Verdict::Passed;
     }

@@ -11,8 +11,6 @@ namespace tanvoro {
 
 namespace {
 
-constexpr char same_fingerprint[] = "match"; // sent in place of a fingerprint that the server is known to have
-
 Outcome failed(TanvoroResult result) noexcept {
     return {slot(result), false};
 }
@@ -23,7 +21,8 @@ Outcome returned(TanvoroResult result) noexcept {
 
 /// The request is a copy of everything that the caller sends, secrets included.
 struct Request : Buffer {
-    bool secret = false;
+    const bool secret;
+    explicit Request(bool secret) noexcept : secret(secret) {}
     ~Request() {
         if (secret) explicit_bzero(data(), size());
     }
@@ -50,47 +49,52 @@ Outcome call_in_process(const Procedure &procedure, const Slot *arguments) {
                           : failed(TANVORO_RESULT_FUNCTION_NOT_AVAILABLE);
 }
 
+/// The fingerprint that goes out with a call; NULL when the server has another version of the procedure. The
+/// version queries work with every server.
+const char *fingerprint_for(const TanvoroServerHandle *server, const Procedure &procedure) noexcept {
+    const int32_t same = procedure.answer == Answer::None ? -1 : trpc_client_fingerprint_lookup(server, procedure);
+    return same == 0 ? nullptr : same == 1 ? "match" : procedure.second_fingerprint;
+}
+
+/// Sends the request and waits for the reply: its length, or a negative code.
+int32_t exchange(const Function &function, TanvoroServerHandle *server, const Request &request,
+                 const char *fingerprint, TanvoroNBTicket *ticket, Buffer &reply) {
+    const Procedure &procedure = *function.procedure;
+    const TanvoroServerHandleExtension *extension = tanvoro_get_tshx(server);
+    if (function.once) do_not_repeat();
+    return trpc_call(read_shared(server->uid),
+                     {.name = procedure.name,
+                      .request = request.bytes(),
+                      .major = procedure.family->major,
+                      .minor = procedure.family->minor,
+                      .timeout_seconds = read_shared(server->timeout_seconds),
+                      .idle_timeout_seconds = extension ? extension->idle_timeout_secs.load() : 0,
+                      .one_way = procedure.one_way,
+                      .sealed = request.secret,
+                      .fingerprint = fingerprint,
+                      .ticket = ticket},
+                     reply);
+}
+
 Outcome call_remote(const Function &function, const Slot *arguments) {
     const Procedure &procedure = *function.procedure;
     TanvoroServerHandle *server = server_of(function, arguments);
     if (!server) return failed(TANVORO_RESULT_INVALID_HANDLE);
     TanvoroNBTicket *ticket = ticket_of(function, arguments);
     if (function.exported && !ticket && read_shared(server->use_lpc)) return call_in_process(procedure, arguments);
+    const char *fingerprint = fingerprint_for(server, procedure);
+    if (!fingerprint) return failed(TANVORO_RESULT_FUNCTION_NOT_COMPATIBLE);
 
-    const char *fingerprint = procedure.second_fingerprint;
-    if (procedure.answer != Answer::None) {
-        const int32_t verdict = trpc_client_fingerprint_lookup(server, procedure);
-        if (verdict == 0) return failed(TANVORO_RESULT_FUNCTION_NOT_COMPATIBLE);
-        if (verdict == 1) fingerprint = same_fingerprint;
-    }
-
-    Request request;
-    request.secret = carries_secret(procedure.parameters);
+    Request request(carries_secret(procedure.parameters));
+    Buffer reply;
     int32_t code = trpc_client_trpc_sprintf(request, procedure.parameters, arguments);
     if (code == codec_null_input) return failed(TANVORO_RESULT_PARAMETER_MAY_NOT_BE_NULL);
-    Buffer reply;
-    if (code >= 0) {
-        if (function.once) do_not_repeat();
-        const TanvoroServerHandleExtension *extension = tanvoro_get_tshx(server);
-        code = trpc_call(read_shared(server->uid),
-                         {.name = procedure.name,
-                          .request = request.bytes(),
-                          .major = procedure.family->major,
-                          .minor = procedure.family->minor,
-                          .timeout_seconds = read_shared(server->timeout_seconds),
-                          .idle_timeout_seconds = extension ? extension->idle_timeout_secs.load() : 0,
-                          .one_way = procedure.one_way,
-                          .sealed = request.secret,
-                          .fingerprint = fingerprint,
-                          .ticket = ticket},
-                         reply);
-    }
+    if (code == 0) code = exchange(function, server, request, fingerprint, ticket, reply);
+
     int32_t result = TANVORO_RESULT_OK;
-    if (code >= 0) {
-        bind_session(procedure.parameters, arguments, server);
-        if (procedure.one_way) return returned(result);
+    if (code >= 0) bind_session(procedure.parameters, arguments, server);
+    if (code >= 0 && !procedure.one_way)
         code = trpc_client_trpc_sscanf(reply.bytes(), procedure, &result, arguments);
-    }
     if (code < 0) return failed(tanvoro_client_trpc_map_return_codes(code, server, procedure.name));
     return {slot(result), true};
 }

@@ -1,0 +1,345 @@
+// The call trace, block by block.
+#include "plain_connection.h"
+#include "platform/owner.h"
+#include <tanvoro/tanvoro.h>
+
+#include <gtest/gtest.h>
+
+#include <filesystem>
+#include <fstream>
+#include <regex>
+#include <sstream>
+#include <vector>
+
+using namespace tanvoro;
+
+namespace {
+
+/// The trace file of a test. It reads a trace as its blocks, with the calls numbered from 1.
+class Trace {
+public:
+    Trace() : path_(std::filesystem::temp_directory_path() / ("trace." + std::to_string(getpid()))) {
+        trpc_tanvoro_global_set_dumpfile(path_.c_str());
+    }
+    ~Trace() {
+        trpc_tanvoro_global_set_dumpfile(nullptr);
+        std::filesystem::remove(path_);
+    }
+
+    const std::string &path() const { return path_; }
+
+    /// The blocks since the last read, without their time lines.
+    std::vector<std::string> blocks() {
+        std::stringstream content;
+        content << std::ifstream(path_).rdbuf();
+        std::filesystem::remove(path_);
+        static const std::regex time("T=[0-9]+\\.[0-9]{3}000");
+        std::vector<std::string> blocks;
+        std::string line, block;
+        while (std::getline(content, line)) {
+            if (line.empty()) {
+                blocks.push_back(std::move(block));
+                block.clear();
+            } else if (block.empty() && std::regex_match(line, time)) {
+                block = "\n";
+            } else {
+                block += line + "\n";
+            }
+        }
+        EXPECT_EQ(block, "");
+        number_calls(blocks);
+        return blocks;
+    }
+
+private:
+    static void number_calls(std::vector<std::string> &blocks) {
+        static const std::regex id("call id ([0-9]+)");
+        std::vector<std::string> ids;
+        for (std::string &block : blocks) {
+            std::smatch found;
+            for (std::string rest = std::exchange(block, {});; rest = found.suffix()) {
+                if (!std::regex_search(rest, found, id)) {
+                    block += rest;
+                    break;
+                }
+                if (std::ranges::find(ids, found[1].str()) == ids.end()) ids.push_back(found[1]);
+                const auto number = std::ranges::find(ids, found[1].str()) - ids.begin() + 1;
+                block += found.prefix().str() + "call id " + std::to_string(number);
+            }
+        }
+    }
+
+    std::string path_;
+};
+
+std::string joined(const std::vector<std::string> &blocks) {
+    std::string text;
+    for (const std::string &block : blocks) text += block;
+    return text;
+}
+
+class CallTrace : public testing::Test {
+protected:
+    Trace trace;
+};
+
+class RemoteCallTrace : public testing::Test {
+protected:
+    TanvoroResult read(TanvoroNBTicket *ticket) {
+        return JOBM_getJobAttribute(&connection.session, "job 7", "status", &value, ticket);
+    }
+    ~RemoteCallTrace() override { tanvoro_free(value); }
+
+    Server server;
+    PlainConnection connection{server}; // before the trace file is set, so that the handle has none of its own
+    Trace trace;
+    char *value = nullptr;
+};
+
+class RemoteCallTraceOn : public RemoteCallTrace {
+protected:
+    RemoteCallTraceOn() {
+        connection.extension.dumpfile = tanvoro_core_strdup(trace.path().c_str());
+        connection.extension.traced = true;
+        trpc_tanvoro_global_set_dumpfile(nullptr);
+        server.answer("JOBM_getJobAttribute", {.serve = outputs("value", "done")});
+    }
+};
+
+constexpr char enter[] = R"(
+JOBM_getJobAttribute(  // <-- ENTER outer wrapper (call id 1)
+  TanvoroSessionHandle *session  (IN)
+    (*session) = <struct TanvoroSessionHandle>
+  char *job_id  (IN)
+    job_id = "job 7"
+  char *key  (IN)
+    key = "status"
+  char **value  (OUT,MALLOC)
+    value = (value is ignored during INPUT)
+  TanvoroNBTicket *nbticket  (IN,OUT)
+    nbticket = NULL
+) ;  /* JOBM_getJobAttribute */
+)";
+
+constexpr char enter_work[] = R"(
+JOBM_getJobAttribute()  // <-- ENTER nonblocking function (call id 1)
+)";
+
+constexpr char exit_work[] = R"(
+JOBM_getJobAttribute(  // <-- EXIT nonblocking function (call id 1)
+  TanvoroSessionHandle *session  (IN)
+    session = (value is unmodified during OUTPUT)
+  char *job_id  (IN)
+    job_id = (value is unmodified during OUTPUT)
+  char *key  (IN)
+    key = (value is unmodified during OUTPUT)
+  char **value  (OUT,MALLOC)
+    (*value) = "done"
+  TanvoroNBTicket *nbticket  (IN,OUT)
+    (*nbticket) = <struct TanvoroNBTicket>
+) ;  /* JOBM_getJobAttribute */
+  TanvoroResult return_value  (OUT)
+    return_value = 0 (TANVORO_RESULT_OK)
+)";
+
+TEST_F(RemoteCallTraceOn, ASynchronousCallWritesFourBlocks) {
+    EXPECT_EQ(read(nullptr), TANVORO_RESULT_OK);
+    EXPECT_EQ(joined(trace.blocks()), std::string(enter) + enter_work + exit_work + R"(
+JOBM_getJobAttribute(  // <-- EXIT outer wrapper (call id 1)
+  /* EXIT parameters already dumped for call id 1 */
+) ;
+)");
+}
+
+TEST_F(RemoteCallTraceOn, ACallOnATicketListsItsOutputsWhenItEnds) {
+    server.answer("JOBM_getJobAttribute", {.serve = outputs("value", "done"), .held = true});
+    TanvoroNBTicket ticket;
+    ASSERT_EQ(read(&ticket), TANVORO_RESULT_OK);
+    ASSERT_TRUE(server.wait_for_calls("JOBM_getJobAttribute"));
+    server.release();
+    NB_destroy(&ticket);
+    std::vector<std::string> blocks = trace.blocks();
+    ASSERT_EQ(blocks.size(), 4u);
+    if (blocks[1] == enter_work) std::swap(blocks[1], blocks[2]); // either may come first
+    const std::string with_ticket = std::regex_replace(std::string(enter), std::regex("nbticket = NULL"),
+                                                       "(*nbticket) = <struct TanvoroNBTicket>");
+    EXPECT_EQ(joined(blocks), with_ticket + R"(
+JOBM_getJobAttribute(  // <-- EXIT outer wrapper (call id 1)
+  /* EXIT parameters may not be initialized yet for this call which is asynchronous */
+) ;
+)" + enter_work + exit_work);
+}
+
+TEST_F(RemoteCallTraceOn, OutputsThatNobodyWroteAreAbsent) {
+    connection.extension.fubar = 1;
+    value = reinterpret_cast<char *>(64); // not to be followed
+    EXPECT_EQ(read(nullptr), TANVORO_RESULT_CONNECTION_FAILED);
+    EXPECT_EQ(joined(trace.blocks()), std::string(enter) + R"(
+JOBM_getJobAttribute(  // <-- EXIT outer wrapper (call id 1)
+  TanvoroSessionHandle *session  (IN)
+    session = (value is unmodified during OUTPUT)
+  char *job_id  (IN)
+    job_id = (value is unmodified during OUTPUT)
+  char *key  (IN)
+    key = (value is unmodified during OUTPUT)
+  char **value  (OUT,MALLOC)
+    (*value) = "(null)" TanvoroNBTicket * nbticket(IN, OUT) nbticket = NULL); /* JOBM_getJobAttribute */
+  TanvoroResult return_value  (OUT)
+    return_value = -9 (TANVORO_RESULT_CONNECTION_FAILED)
+)");
+
+    // What the server or the library refuses leaves the outputs as they are, too.
+    connection.extension.fubar = 0;
+  server.answer("JOBM_getJobAttribute", {.unknown = true});
+  EXPECT_EQ(read(nullptr), TANVORO_RESULT_FUNCTION_NOT_AVAILABLE);
+  EXPECT_NE(trace.blocks().at(2).find("(*value) = \"(null)\""), std::string::npos);
+  value = nullptr;
+}
+
+TEST_F(RemoteCallTraceOn, ARefusedCallIsEntered) {
+    connection.handle.self = nullptr; // so the handle's own trace file does not count
+    trpc_tanvoro_global_set_dumpfile(trace.path().c_str());
+    EXPECT_EQ(read(nullptr), TANVORO_RESULT_INVALID_HANDLE);
+    EXPECT_EQ(joined(trace.blocks()), enter);
+    connection.handle.self = &connection.handle;
+}
+
+TEST_F(RemoteCallTraceOn, ASessionIsOpenedInTwoCallsWithTheCredentialsMasked) {
+    TanvoroSessionHandle session;
+    EXPECT_EQ(JOBM_openSession(&connection.handle, &session, nullptr), TANVORO_RESULT_OK);
+    const std::vector<std::string> blocks = trace.blocks();
+    ASSERT_EQ(blocks.size(), 8u);
+    EXPECT_EQ(blocks[2], R"(
+JOBM_openSession(  // <-- ENTER outer wrapper (call id 2)
+  TanvoroServerHandle *server_handle  (IN,OUT)
+    (*server_handle) = <struct TanvoroServerHandle>
+  char *username  (IN)
+    username = "guest"
+  char *password  (IN)
+    password = "********"
+  TanvoroSessionHandle *session  (OUT)
+    session = (value is ignored during INPUT)
+  TanvoroNBTicket *nbticket  (IN,OUT)
+    nbticket = NULL
+) ;  /* JOBM_openSession */
+)");
+    EXPECT_NE(blocks[6].find("    (*session) = <struct TanvoroSessionHandle>\n"), std::string::npos);
+}
+
+TEST_F(RemoteCallTrace, AHandleWithoutATraceFileIsSilent) {
+    EXPECT_EQ(read(nullptr), TANVORO_RESULT_OK);
+    EXPECT_TRUE(trace.blocks().empty());
+}
+
+TEST_F(CallTrace, LocalFunctionsAndTheCallsThatTheyMake) {
+    char *name = nullptr;
+    tanvoro_getResultName(-4, &name);
+    EXPECT_EQ(joined(trace.blocks()), R"(
+tanvoro_getResultName(  // <-- ENTER outer wrapper (call id 1)
+  TanvoroResult err  (IN)
+    err = -4 ((null))
+  char **resultName  (OUT,MALLOC)
+    resultName = (value is ignored during INPUT)
+) ;  /* tanvoro_getResultName */
+
+trpc_enum_TanvoroResult_get_name(  // <-- ENTER outer wrapper (call id 2)
+  TanvoroResult enum_value  (IN)
+    enum_value = -4 ((null))
+) ;  /* trpc_enum_TanvoroResult_get_name */
+
+trpc_enum_TanvoroResult_get_name(  // <-- EXIT outer wrapper (call id 2)
+  TanvoroResult enum_value  (IN)
+    enum_value = (value is unmodified during OUTPUT)
+) ;  /* trpc_enum_TanvoroResult_get_name */
+  char *return_value  (OUT)
+    return_value = "(null)"
+
+              tanvoro_getResultName( // <-- EXIT outer wrapper (call id 1)
+                  TanvoroResult err(IN) err = (value is unmodified during OUTPUT) char **resultName(OUT, MALLOC)(
+                      *resultName) = "(null)"); /* tanvoro_getResultName */
+    )
+    ");
+}
+
+TEST_F(CallTrace, ValuesOfEveryKind) {
+    const auto value_lines = [&](size_t block) {
+        std::stringstream lines(trace.blocks().at(block));
+        std::string line, values;
+        while (std::getline(lines, line))
+            if (line.starts_with("    ")) values += line.substr(4) + "\n";
+        return values;
+    };
+    char state = 'x';
+    TanvoroNBTicket empty = {-1, nullptr};
+    const uint8_t bytes[] = {7, 0xab};
+    char roman[] = {'a', '\x8a'}; // without a NUL behind it
+    char *text = nullptr;
+    uint8_t *unpacked = nullptr;
+    int32_t length = 0;
+    float percent = 12.5;
+
+    NB_registerProgressCallback(&empty, 2.5, -3, &state, [](char *) {});
+    EXPECT_EQ(value_lines(0), "(*ticket) = <struct TanvoroNBTicket>\npercent_step = 2.5\n"
+                              "count_step = -3 (0xfffffffd)\n(*local_state) = x (78) (0x120)\n"
+                              "callback = <cannot print this data type (16)>\n");
+    NB_registerCallback(&empty, reinterpret_cast<char *>(5), [](char *) {}); // a state that is a number
+    EXPECT_EQ(value_lines(0), "(*ticket) = <struct TanvoroNBTicket>\nlocal_state = 0x5\n"
+                              "callback = <cannot print this data type (16)>\n");
+    NB_checkTicket(&empty, &percent, nullptr, &length);
+    EXPECT_EQ(value_lines(1), "ticket = (value is unmodified during OUTPUT)\n(*percent) = 12.5\ncount = NULL\n"
+                              "(*result) = 0 (TANVORO_RESULT_OK)\nreturn_value = -1 (TANVORO_RESULT_BAD_PARAM)\n");
+    tanvoro_hexify(&text, bytes, 2);
+    EXPECT_EQ(value_lines(0), "result = (value is ignored during INPUT)\nsource[0] = 7 (0x7)\n"
+                              "source[1] = 171 (0xab)\nlength = 2 (0x2)\n");
+    tanvoro_unhexify(&unpacked, &length, text);
+    EXPECT_EQ(value_lines(1), "(*result)[0] = 7 (0x7)\n(*result)[1] = 171 (0xab)\n(*length) = 2 (0x2)\n"
+                              "source = (value is unmodified during OUTPUT)\n");
+    tanvoro_macromanToAnsi(roman, 2);
+    EXPECT_EQ(value_lines(1), "buf = \"a\xe4\"\nsize = (value is unmodified during OUTPUT)\n");
+    tanvoro_intTimeToString(-1, nullptr);
+    EXPECT_EQ(value_lines(0), "t = -1 (0xffffffffffffffff)\nstrOut = (value is ignored during INPUT)\n");
+    tanvoro_stringTimeToString(nullptr, 200, nullptr);
+    EXPECT_EQ(value_lines(0), "strIn = \"(null)\"\nkeep_usec = 200 (0xc8)\n"
+                              "strOut = (value is ignored during INPUT)\n");
+    tanvoro_free(text);
+    tanvoro_free(unpacked);
+}
+
+TEST_F(CallTrace, ArraysAreCutAfter512Elements) {
+    const std::vector<uint8_t> bytes(513);
+    for (const int32_t size : {511, 512, 513}) {
+        char *text = nullptr;
+        tanvoro_hexify(&text, bytes.data(), size);
+        tanvoro_free(text);
+        const std::string block = trace.blocks().at(0);
+        EXPECT_EQ(block.find("source[510]") != std::string::npos, true);
+        EXPECT_EQ(block.find("source[511]") != std::string::npos, size > 511);
+        EXPECT_EQ(block.find("source[512]"), std::string::npos);
+        EXPECT_EQ(block.find("    <stopped dumping large array after 512 elements>\n") != std::string::npos,
+                  size > 511);
+    }
+}
+
+TEST_F(CallTrace, GoesToTheStandardStreamsOrNowhere) {
+    testing::internal::CaptureStderr();
+    trpc_tanvoro_global_set_dumpfile("stderr");
+    tanvoro_free(nullptr);
+    trpc_tanvoro_global_set_dumpfile("/missing folder/trace");
+    tanvoro_free(nullptr);
+    const std::string errors = testing::internal::GetCapturedStderr();
+    EXPECT_NE(errors.find("tanvoro_free(  // <-- EXIT outer wrapper"), std::string::npos);
+    const std::string lost = "TRPCDUMP[/missing folder/trace] : ERROR opening dumpfile\n";
+    EXPECT_TRUE(errors.ends_with("\n\n" + lost + lost));
+
+    testing::internal::CaptureStdout();
+    for (const char *name : {"-", "stdout"}) {
+        trpc_tanvoro_global_set_dumpfile(name);
+        tanvoro_free(nullptr);
+    }
+    std::fflush(stdout);
+    const std::string output = testing::internal::GetCapturedStdout();
+    const std::regex exits("tanvoro_free\\(  // <-- EXIT");
+    EXPECT_EQ(std::distance(std::sregex_iterator(output.begin(), output.end(), exits), {}), 2);
+}
+
+} // namespace
