@@ -104,7 +104,8 @@ Credentials handle_credentials(const TanvoroServerHandle *handle) {
 }
 
 bool readable(const void *address, size_t size) noexcept {
-    if (!address) return false;
+    if (reinterpret_cast<uintptr_t>(address) < sizeof(uint64_t))
+        return false; // the first word has the address NULL
     // The system reads the new mask before it looks at the first argument, which is invalid: nothing changes.
     const auto word_readable = [](uintptr_t place) {
         constexpr uintptr_t word = sizeof(uint64_t);

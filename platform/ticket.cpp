@@ -568,7 +568,7 @@ int32_t nb_register_progress_callback(TanvoroNBTicket *record, TicketCallback ca
 
 bool nb_runs_remote_call(const TanvoroNBTicket *record) noexcept {
     const HeldTicket ticket(record);
-    return ticket && ticket->work.remote_call;
+    return ticket && !ticket->returned && ticket->work.remote_call;
 }
 
 int32_t nb_server_handle_in_use(const TanvoroServerHandle *handle, int32_t own) {
