@@ -257,7 +257,8 @@ private:
             return serve(call->job);
         };
         ticket->server_handle = server_;
-        const int32_t result = trpc_nb_spawn2(ticket, {run, call.get()}, function_.name);
+        const int32_t result =
+            trpc_nb_spawn2(ticket, {run, call.get(), function_.procedure != nullptr}, function_.name);
         if (result == 0) call.release();
         if (result == TANVORO_RESULT_CANNOT_REUSE_NBTICKET) ticket->server_handle = ticket_server;
         return result;

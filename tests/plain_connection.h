@@ -1,9 +1,10 @@
-// A server handle that is connected through the platform layer alone, for tests of what stands on it: they set its
-// state by hand.
+// A server handle that is connected through the platform layer alone, with a session of the job functions, for tests
+// of what stands on it: they set its state by hand.
 #pragma once
 
 #include "platform/connection.h"
 #include "print_server/server.h"
+#include <tanvoro/jobm.h>
 
 #include <gtest/gtest.h>
 
@@ -19,6 +20,7 @@ public:
         handle.username = tanvoro_core_strdup(user);
         handle.password = tanvoro_core_strdup(password);
         connect();
+        EXPECT_EQ(JOBM_openSession(&handle, &session, nullptr), TANVORO_RESULT_OK);
     }
     ~PlainConnection() {
         disconnect(1);
@@ -44,7 +46,7 @@ public:
 
     TanvoroServerHandleExtension extension;
     TanvoroServerHandle handle = {};
-    TanvoroSessionHandle session = {1, &handle};
+    TanvoroSessionHandle session = {};
 
 private:
     void connect() {

@@ -1,10 +1,12 @@
 // The call trace, block by block.
 #include "plain_connection.h"
 #include "platform/owner.h"
+#include "platform/trace.h"
 #include <tanvoro/tanvoro.h>
 
 #include <gtest/gtest.h>
 
+#include <algorithm>
 #include <filesystem>
 #include <fstream>
 #include <regex>
@@ -106,7 +108,7 @@ protected:
     }
 };
 
-constexpr char enter[] = R"(
+constexpr char enter[] = R"~(
 JOBM_getJobAttribute(  // <-- ENTER outer wrapper (call id 1)
   TanvoroSessionHandle *session  (IN)
     (*session) = <struct TanvoroSessionHandle>
@@ -119,13 +121,13 @@ JOBM_getJobAttribute(  // <-- ENTER outer wrapper (call id 1)
   TanvoroNBTicket *nbticket  (IN,OUT)
     nbticket = NULL
 ) ;  /* JOBM_getJobAttribute */
-)";
+)~";
 
-constexpr char enter_work[] = R"(
+constexpr char enter_work[] = R"~(
 JOBM_getJobAttribute()  // <-- ENTER nonblocking function (call id 1)
-)";
+)~";
 
-constexpr char exit_work[] = R"(
+constexpr char exit_work[] = R"~(
 JOBM_getJobAttribute(  // <-- EXIT nonblocking function (call id 1)
   TanvoroSessionHandle *session  (IN)
     session = (value is unmodified during OUTPUT)
@@ -140,15 +142,15 @@ JOBM_getJobAttribute(  // <-- EXIT nonblocking function (call id 1)
 ) ;  /* JOBM_getJobAttribute */
   TanvoroResult return_value  (OUT)
     return_value = 0 (TANVORO_RESULT_OK)
-)";
+)~";
 
 TEST_F(RemoteCallTraceOn, ASynchronousCallWritesFourBlocks) {
     EXPECT_EQ(read(nullptr), TANVORO_RESULT_OK);
-    EXPECT_EQ(joined(trace.blocks()), std::string(enter) + enter_work + exit_work + R"(
+    EXPECT_EQ(joined(trace.blocks()), std::string(enter) + enter_work + exit_work + R"~(
 JOBM_getJobAttribute(  // <-- EXIT outer wrapper (call id 1)
   /* EXIT parameters already dumped for call id 1 */
 ) ;
-)");
+)~");
 }
 
 TEST_F(RemoteCallTraceOn, ACallOnATicketListsItsOutputsWhenItEnds) {
@@ -163,18 +165,18 @@ TEST_F(RemoteCallTraceOn, ACallOnATicketListsItsOutputsWhenItEnds) {
     if (blocks[1] == enter_work) std::swap(blocks[1], blocks[2]); // either may come first
     const std::string with_ticket = std::regex_replace(std::string(enter), std::regex("nbticket = NULL"),
                                                        "(*nbticket) = <struct TanvoroNBTicket>");
-    EXPECT_EQ(joined(blocks), with_ticket + R"(
+    EXPECT_EQ(joined(blocks), with_ticket + R"~(
 JOBM_getJobAttribute(  // <-- EXIT outer wrapper (call id 1)
   /* EXIT parameters may not be initialized yet for this call which is asynchronous */
 ) ;
-)" + enter_work + exit_work);
+)~" + enter_work + exit_work);
 }
 
 TEST_F(RemoteCallTraceOn, OutputsThatNobodyWroteAreAbsent) {
     connection.extension.fubar = 1;
     value = reinterpret_cast<char *>(64); // not to be followed
     EXPECT_EQ(read(nullptr), TANVORO_RESULT_CONNECTION_FAILED);
-    EXPECT_EQ(joined(trace.blocks()), std::string(enter) + R"(
+    EXPECT_EQ(joined(trace.blocks()), std::string(enter) + R"~(
 JOBM_getJobAttribute(  // <-- EXIT outer wrapper (call id 1)
   TanvoroSessionHandle *session  (IN)
     session = (value is unmodified during OUTPUT)
@@ -183,17 +185,20 @@ JOBM_getJobAttribute(  // <-- EXIT outer wrapper (call id 1)
   char *key  (IN)
     key = (value is unmodified during OUTPUT)
   char **value  (OUT,MALLOC)
-    (*value) = "(null)" TanvoroNBTicket * nbticket(IN, OUT) nbticket = NULL); /* JOBM_getJobAttribute */
+    (*value) = "(null)"
+  TanvoroNBTicket *nbticket  (IN,OUT)
+    nbticket = NULL
+) ;  /* JOBM_getJobAttribute */
   TanvoroResult return_value  (OUT)
     return_value = -9 (TANVORO_RESULT_CONNECTION_FAILED)
-)");
+)~");
 
     // What the server or the library refuses leaves the outputs as they are, too.
     connection.extension.fubar = 0;
-  server.answer("JOBM_getJobAttribute", {.unknown = true});
-  EXPECT_EQ(read(nullptr), TANVORO_RESULT_FUNCTION_NOT_AVAILABLE);
-  EXPECT_NE(trace.blocks().at(2).find("(*value) = \"(null)\""), std::string::npos);
-  value = nullptr;
+    server.answer("JOBM_getJobAttribute", {.unknown = true});
+    EXPECT_EQ(read(nullptr), TANVORO_RESULT_FUNCTION_NOT_AVAILABLE);
+    EXPECT_NE(trace.blocks().at(2).find("(*value) = \"(null)\""), std::string::npos);
+    value = nullptr;
 }
 
 TEST_F(RemoteCallTraceOn, ARefusedCallIsEntered) {
@@ -209,7 +214,7 @@ TEST_F(RemoteCallTraceOn, ASessionIsOpenedInTwoCallsWithTheCredentialsMasked) {
     EXPECT_EQ(JOBM_openSession(&connection.handle, &session, nullptr), TANVORO_RESULT_OK);
     const std::vector<std::string> blocks = trace.blocks();
     ASSERT_EQ(blocks.size(), 8u);
-    EXPECT_EQ(blocks[2], R"(
+    EXPECT_EQ(blocks[2], R"~(
 JOBM_openSession(  // <-- ENTER outer wrapper (call id 2)
   TanvoroServerHandle *server_handle  (IN,OUT)
     (*server_handle) = <struct TanvoroServerHandle>
@@ -222,7 +227,7 @@ JOBM_openSession(  // <-- ENTER outer wrapper (call id 2)
   TanvoroNBTicket *nbticket  (IN,OUT)
     nbticket = NULL
 ) ;  /* JOBM_openSession */
-)");
+)~");
     EXPECT_NE(blocks[6].find("    (*session) = <struct TanvoroSessionHandle>\n"), std::string::npos);
 }
 
@@ -234,7 +239,7 @@ TEST_F(RemoteCallTrace, AHandleWithoutATraceFileIsSilent) {
 TEST_F(CallTrace, LocalFunctionsAndTheCallsThatTheyMake) {
     char *name = nullptr;
     tanvoro_getResultName(-4, &name);
-    EXPECT_EQ(joined(trace.blocks()), R"(
+    EXPECT_EQ(joined(trace.blocks()), R"~(
 tanvoro_getResultName(  // <-- ENTER outer wrapper (call id 1)
   TanvoroResult err  (IN)
     err = -4 ((null))
@@ -254,11 +259,13 @@ trpc_enum_TanvoroResult_get_name(  // <-- EXIT outer wrapper (call id 2)
   char *return_value  (OUT)
     return_value = "(null)"
 
-              tanvoro_getResultName( // <-- EXIT outer wrapper (call id 1)
-                  TanvoroResult err(IN) err = (value is unmodified during OUTPUT) char **resultName(OUT, MALLOC)(
-                      *resultName) = "(null)"); /* tanvoro_getResultName */
-    )
-    ");
+tanvoro_getResultName(  // <-- EXIT outer wrapper (call id 1)
+  TanvoroResult err  (IN)
+    err = (value is unmodified during OUTPUT)
+  char **resultName  (OUT,MALLOC)
+    (*resultName) = "(null)"
+) ;  /* tanvoro_getResultName */
+)~");
 }
 
 TEST_F(CallTrace, ValuesOfEveryKind) {
