@@ -6,13 +6,13 @@
 
 namespace tanvoro {
 
-ScriptEntryPointer ServerState::receive(const ReceivedCall &call) {
+ScriptEntryPointer ServerState::receive(const Request &request, int32_t con_handle) {
     const std::lock_guard lock(mutex);
     if (keep_calls) {
-        calls.push_back(call);
+        calls.emplace_back(request, con_handle);
         changed.notify_all();
     }
-    const auto script = answers.find(call.name);
+    const auto script = answers.find(request.procedure);
     return script == answers.end() ? nullptr : script->second.take();
 }
 
@@ -45,21 +45,23 @@ Outcome pack(const Call &call, int32_t result) {
 
 } // namespace
 
-Outcome ServerState::serve(const ReceivedCall &received, const Procedure *procedure, ScriptEntry *entry) {
+Outcome ServerState::serve(const Request &request, int32_t con_handle, const Procedure *procedure,
+                           ScriptEntry *entry) {
     const ScriptedAnswer *scripted = entry ? &entry->answer : nullptr;
-    if (scripted && (scripted->unknown || scripted->silent)) return {.unknown = true};
     if (scripted) {
+        if (scripted->unknown) return {.kind = Outcome::Kind::NoSuchProcedure};
+        if (scripted->silent || scripted->cut_before) return {.kind = Outcome::Kind::Nothing};
         const std::lock_guard lock(mutex);
         if (entry->reply) return {.body = entry->reply};
     }
     try {
         ArgumentBlock arguments;
-        const std::span<const uint8_t> request = received.body->bytes();
-        if (procedure && trpc_client_trpc_sscanf_with_alloc_tail(request, procedure->parameters, arguments) != 0)
+        const std::span<const uint8_t> bytes = request.body.bytes();
+        if (procedure && trpc_client_trpc_sscanf_with_alloc_tail(bytes, procedure->parameters, arguments) != 0)
             return {.status = codec_undecodable};
-        Call call(procedure, arguments.slots(), request, received.con_handle);
-        const std::optional<int32_t> result = run(call, received.name, scripted);
-        if (!result) return {.unknown = true};
+        Call call(procedure, arguments.slots(), bytes, con_handle);
+        const std::optional<int32_t> result = run(call, request.procedure, scripted);
+        if (!result) return {.kind = Outcome::Kind::NoSuchProcedure};
         Outcome outcome = pack(call, *result);
         if (scripted && scripted->prepared) {
             const std::lock_guard lock(mutex);
@@ -67,7 +69,7 @@ Outcome ServerState::serve(const ReceivedCall &received, const Procedure *proced
         }
         return outcome;
     } catch (const std::exception &error) { // a mistake of a handler
-        std::fprintf(stderr, "print server, %s: %s\n", received.name.c_str(), error.what());
+        std::fprintf(stderr, "print server, %s: %s\n", request.procedure.c_str(), error.what());
         return {.status = codec_undecodable};
     }
 }

@@ -55,7 +55,6 @@ void ServerState::serve(const ConnectionPointer &connection) {
             connection->greeted = true;
         }
         serve(connection, request);
-        request = {};
     }
     connection->end->cut();
     const std::lock_guard lock(mutex);
@@ -63,7 +62,7 @@ void ServerState::serve(const ConnectionPointer &connection) {
     changed.notify_all();
 }
 
-void ServerState::serve(const ConnectionPointer &connection, Request &request) {
+void ServerState::serve(const ConnectionPointer &connection, const Request &request) {
     if (request.kind == Request::Kind::Call) return answer(connection, request);
 
     const std::lock_guard lock(mutex);
@@ -108,46 +107,37 @@ void ServerState::post(const ConnectionPointer &connection, const Message &messa
 
 namespace {
 
-/// Sends what came out of a call, and does to the link what the script says.
-void deliver(ServerEnd &end, const ReceivedCall &call, const Outcome &outcome, const ScriptedAnswer &scripted) {
-    const bool answered = !call.one_way && !scripted.silent && !scripted.cut_before;
-    if (answered && outcome.unknown)
-        end.refuse_procedure(call.id);
-    else if (answered)
-        end.reply(call.id, outcome.status, outcome.body ? outcome.body->bytes() : std::span<const uint8_t>(),
+/// Sends what a call is answered with, and does to the link what the script says.
+void deliver(ServerEnd &end, uint32_t id, const Outcome &outcome, const ScriptedAnswer &scripted) {
+    if (outcome.kind == Outcome::Kind::NoSuchProcedure)
+        end.refuse_procedure(id);
+    else if (outcome.kind == Outcome::Kind::Reply)
+        end.reply(id, outcome.status, outcome.body ? outcome.body->bytes() : std::span<const uint8_t>(),
                   outcome.sealed);
     if (scripted.cut_before || scripted.cut_after) end.cut();
 }
 
 } // namespace
 
-void ServerState::answer(const ConnectionPointer &connection, Request &request) {
-    ReceivedCall call;
-    call.name = std::move(request.procedure);
-    call.fingerprint = std::move(request.fingerprint);
-    call.body = std::make_shared<const Buffer>(std::move(request.body));
-    call.con_handle = connection->end->con_handle();
-    call.id = request.id;
-    call.one_way = request.one_way;
-    call.sealed = request.sealed;
-
-    const ScriptEntryPointer entry = receive(call);
+void ServerState::answer(const ConnectionPointer &connection, const Request &request) {
     static const ScriptedAnswer usual;
+    const int32_t con_handle = connection->end->con_handle();
+    const ScriptEntryPointer entry = receive(request, con_handle);
     const ScriptedAnswer &scripted = entry ? entry->answer : usual;
     for (const ScriptedAnswer::Progress &progress : scripted.progress)
-        connection->end->progress(call.id, progress.percent, progress.count_increment);
+        connection->end->progress(request.id, progress.percent, progress.count_increment);
 
-    Outcome outcome = serve(call, find_procedure(call.name), entry.get());
+    Outcome outcome = serve(request, con_handle, find_procedure(request.procedure), entry.get());
+    if (request.one_way) outcome.kind = Outcome::Kind::Nothing;
     if (!scripted.held && scripted.delay.count() == 0) {
-        deliver(*connection->end, call, outcome, scripted);
+        deliver(*connection->end, request.id, outcome, scripted);
     } else {
-        const std::string name = call.name;
-        const auto later = [connection, call = std::move(call), outcome = std::move(outcome), entry] {
-            deliver(*connection->end, call, outcome, entry->answer);
+        const auto later = [connection, id = request.id, outcome = std::move(outcome), entry] {
+            deliver(*connection->end, id, outcome, entry->answer);
         };
         const std::lock_guard lock(mutex);
         if (scripted.held)
-            held.push_back({name, later});
+            held.push_back({request.procedure, later});
         else
             agenda.add(scripted.delay, later);
     }

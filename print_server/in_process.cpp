@@ -45,16 +45,14 @@ void ServerState::leave_process() {
 }
 
 int32_t ServerState::serve_in_process(const Procedure &procedure, const Slot *arguments) {
-    Buffer request;
-    const int32_t failure = trpc_client_trpc_sprintf(request, procedure.parameters, arguments);
+    Request request;
+    request.procedure = procedure.name;
+    const int32_t failure = trpc_client_trpc_sprintf(request.body, procedure.parameters, arguments);
     if (failure != 0)
         return failure == codec_null_input ? TANVORO_RESULT_PARAMETER_MAY_NOT_BE_NULL : TANVORO_RESULT_BAD_PARAM;
-    ReceivedCall call;
-    call.name = procedure.name;
-    call.body = std::make_shared<const Buffer>(std::move(request));
-    const ScriptEntryPointer entry = receive(call);
-    const Outcome outcome = serve(call, &procedure, entry.get());
-    if (outcome.unknown) return TANVORO_RESULT_FUNCTION_NOT_AVAILABLE;
+    const ScriptEntryPointer entry = receive(request, -1);
+    const Outcome outcome = serve(request, -1, &procedure, entry.get());
+    if (outcome.kind != Outcome::Kind::Reply) return TANVORO_RESULT_FUNCTION_NOT_AVAILABLE;
 
     int32_t result = TANVORO_RESULT_OK;
     const bool understood =

@@ -90,6 +90,14 @@ void Server::send(int32_t con_handle, const Message &message) {
 
 // ---- What happened
 
+ReceivedCall::ReceivedCall(const Request &request, int32_t con_handle)
+    : Arguments(nullptr, nullptr), name(request.procedure), fingerprint(request.fingerprint),
+      con_handle(con_handle), id(request.id), one_way(request.one_way), sealed(request.sealed) {
+    auto bytes = std::make_shared<Buffer>();
+    bytes->append(request.body.data(), request.body.size());
+    body = std::move(bytes);
+}
+
 void ReceivedCall::unpack() {
     const Procedure *procedure = find_procedure(name);
     if (!procedure) return;

@@ -68,15 +68,15 @@ struct Message {
 /// A call that the server received, with its inputs as the client sent them.
 class ReceivedCall : public Arguments {
 public:
-    ReceivedCall() noexcept : Arguments(nullptr, nullptr) {}
+    ReceivedCall(const Request &request, int32_t con_handle);
 
     std::string name;
     std::string fingerprint;
     std::shared_ptr<const Buffer> body; // the inputs as they were packed
-    int32_t con_handle = -1;            // the connection, -1 for an in-process call
-    uint32_t id = 0;                    // its number on the connection
-    bool one_way = false;
-    bool sealed = false;
+    int32_t con_handle;                 // the connection, -1 for an in-process call
+    uint32_t id;                        // its number on the connection
+    bool one_way;
+    bool sealed;
     bool canceled = false; // the client gave it up
 
 private:

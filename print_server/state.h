@@ -58,11 +58,12 @@ struct Connection {
 };
 using ConnectionPointer = std::shared_ptr<Connection>;
 
-/// What came out of a call.
+/// What goes back for a call.
 struct Outcome {
-    bool unknown = false; // there is no such procedure
+    enum class Kind { Reply, NoSuchProcedure, Nothing };
+    Kind kind = Kind::Reply;
     int32_t status = 0;
-    Body body;
+    Body body = {};
     bool sealed = false; // it carries a secret
 };
 
@@ -78,14 +79,14 @@ struct ServerState {
     int listen(const ListenOptions &options);
     void accept(Listener &listener);
     void serve(const ConnectionPointer &connection);
-    void serve(const ConnectionPointer &connection, Request &request);
-    void answer(const ConnectionPointer &connection, Request &request);
+    void serve(const ConnectionPointer &connection, const Request &request);
+    void answer(const ConnectionPointer &connection, const Request &request);
     void stop();
 
     // calls.cpp
     /// Notes the call and finds what the script says about it (NULL: nothing).
-    ScriptEntryPointer receive(const ReceivedCall &call);
-    Outcome serve(const ReceivedCall &call, const Procedure *procedure, ScriptEntry *entry);
+    ScriptEntryPointer receive(const Request &request, int32_t con_handle);
+    Outcome serve(const Request &request, int32_t con_handle, const Procedure *procedure, ScriptEntry *entry);
     /// The result of the call; none when there is no such procedure.
     std::optional<int32_t> run(Call &call, const std::string &name, const ScriptedAnswer *scripted);
 
