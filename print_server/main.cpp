@@ -1,4 +1,6 @@
 // The print server as a program: it says where it listens, and serves until it is told to end (SIGTERM, SIGINT).
+#include "print_server/attributes.h"
+#include "print_server/files.h"
 #include "print_server/server.h"
 
 #include <charconv>
@@ -58,6 +60,8 @@ void run(const Options &options) {
 
     Server server(options.listen);
     server.keep_calls(false);
+    server.add<Attributes>();
+    server.add<Files>();
     for (const auto &[name, password] : options.users) server.accounts.add(name, password);
     for (const std::string &procedure : options.prepared) server.answer(procedure, {.prepared = true});
     std::printf("listening on %s:%d\n", options.listen.address.c_str(), server.port());
