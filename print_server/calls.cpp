@@ -13,7 +13,10 @@ ScriptEntryPointer ServerState::receive(const Request &request, int32_t con_hand
         changed.notify_all();
     }
     const auto script = answers.find(request.procedure);
-    return script == answers.end() ? nullptr : script->second.take();
+    if (script == answers.end()) return nullptr;
+    ScriptEntryPointer entry = script->second.take();
+    if (entry && entry->answer.held && con_handle != -1) ++soon_held;
+    return entry;
 }
 
 namespace {

@@ -136,10 +136,13 @@ void ServerState::answer(const ConnectionPointer &connection, const Request &req
             deliver(*connection->end, id, outcome, entry->answer);
         };
         const std::lock_guard lock(mutex);
-        if (scripted.held)
+        if (scripted.held) {
             held.push_back({request.procedure, later});
-        else
+            --soon_held;
+            changed.notify_all();
+        } else {
             agenda.add(scripted.delay, later);
+        }
     }
     if (scripted.deaf) {
         std::unique_lock lock(mutex);

@@ -45,7 +45,9 @@ void Server::answer(const std::string &procedure, ScriptedAnswer answer) {
 int Server::release(const std::string &procedure) {
     std::vector<HeldAnswer> released;
     {
-        const std::lock_guard lock(state_->mutex);
+        // Whoever has seen a call come expects that its answer can be released.
+        std::unique_lock lock(state_->mutex);
+        state_->changed.wait(lock, [this] { return state_->soon_held == 0; });
         for (HeldAnswer &answer : std::exchange(state_->held, {})) {
             const bool goes = procedure.empty() || answer.procedure == procedure;
             (goes ? released : state_->held).push_back(std::move(answer));

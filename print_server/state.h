@@ -125,6 +125,7 @@ struct ServerState {
     Script<Welcome> welcomes;
     std::map<std::string, std::string> fingerprints; // those that differ from the interface's
     std::vector<HeldAnswer> held;
+    int soon_held = 0; // calls that have been noted and whose answers belong there
     bool asleep = false;
 
     bool keep_calls = true;
