@@ -24,7 +24,7 @@ bool names_files_in_utf8(const TanvoroServerHandle *server) noexcept {
 
 bool Transfer::report() noexcept {
     const double percent = total_ > 0 ? static_cast<double>(moved_) * 99 / static_cast<double>(total_) : 0;
-    if (ticket_ && nb_update_progress(ticket_, static_cast<float>(percent), 0) == 1) canceled_ = true;
+    if (nb_update_progress(ticket_, static_cast<float>(percent), 0) == 1) canceled_ = true;
     return !canceled_;
 }
 
