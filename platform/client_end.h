@@ -73,7 +73,7 @@ private:
     FingerprintTable fingerprints_;
 
     enum class Security { None, Underway, Done };
-    Security security_; // whether there is a session for sealed frames
+    Security security_ = Security::None; // whether there is a session for sealed frames
     std::condition_variable secured_;
     std::atomic<bool> asleep_{false};
 
