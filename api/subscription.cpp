@@ -4,33 +4,44 @@
 #include "platform/trace.h"
 
 #include <algorithm>
+#include <new>
 
 namespace tanvoro {
 
 Subscription::Subscription(TanvoroServerHandle *server, TanvoroNBTicket *ticket, Handler handler)
-    : server_(server), ticket_(ticket), handler_(std::move(handler)), uid_(read_shared(server->uid)) {}
+    : server_(server), ticket_(ticket), handler_(std::move(handler)) {}
 
 Subscription::~Subscription() {
     stop_listening();
-    for (const int32_t code : codes_)
-        con_unset_interest(server_, uid_, code, 1, 0, read_shared(server_->is_encrypted));
+    try {
+        for (const int32_t code : codes_)
+            con_unset_interest(server_, uid(), code, 1, 0, read_shared(server_->is_encrypted));
+    } catch (const std::bad_alloc &) { // the server sends messages that nobody hears
+    }
+}
+
+int32_t Subscription::uid() const noexcept {
+    return read_shared(server_->uid);
 }
 
 void Subscription::ask_for(std::initializer_list<int32_t> codes) {
     codes_.reserve(codes_.size() + codes.size());
     for (const int32_t code : codes) {
-        con_set_interest(server_, uid_, code, 1, 0, read_shared(server_->is_encrypted));
+        con_set_interest(server_, uid(), code, 1, 0, read_shared(server_->is_encrypted));
         codes_.push_back(code);
     }
 }
 
 void Subscription::listen() {
     listening_ = true;
-    con_add_callback(uid_, receive, this);
+    int32_t connection;
+    do { // again when a reconnect has just given the connection another number
+        connection = uid();
+    } while (con_add_callback(connection, receive, this) != 0 && connection != uid());
 }
 
 void Subscription::stop_listening() noexcept {
-    if (std::exchange(listening_, false)) con_delete_callback(uid_, receive, this);
+    if (std::exchange(listening_, false)) con_delete_callback(uid(), receive, this);
 }
 
 void Subscription::report_ready() {

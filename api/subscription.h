@@ -57,12 +57,12 @@ public:
     TanvoroServerHandle *server() const noexcept { return server_; }
 
 private:
+    int32_t uid() const noexcept;
     static void receive(TanvoroConMessage *message, void *subscription) noexcept;
 
     TanvoroServerHandle *server_;
     TanvoroNBTicket *ticket_;
     Handler handler_;
-    int32_t uid_;
     std::vector<int32_t> codes_;
     bool listening_ = false;
 };
