@@ -154,7 +154,7 @@ int32_t get_key(AttributeDevice &device, Call &call) {
 }
 
 int32_t get_key_command(AttributeDevice &device, Call &call) {
-    call.set("command", key_of(device, call).command);
+    call.set("command", "set " + key_of(device, call).name);
     return TANVORO_RESULT_OK;
 }
 
@@ -186,7 +186,7 @@ int32_t get_value(AttributeDevice &device, Call &call) {
 
 int32_t get_value_command(AttributeDevice &device, Call &call) {
     AttributeKey &key = key_of(device, call);
-    call.set("command", key.command + " " + find_value(key, call.text("value")).text());
+    call.set("command", "set " + key.name + " " + find_value(key, call.text("value")).text());
     return TANVORO_RESULT_OK;
 }
 

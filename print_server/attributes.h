@@ -26,7 +26,6 @@ struct AttributeKey {
     TanvoroAttributeType type = TANVORO_ATTR_TYPE_STRING;
     std::string default_value;
     std::vector<AttributeValue> values = {}; // "*" admits every text, and so does an empty list
-    std::string command = {};
 };
 
 /// Two settings that a device cannot have together.
