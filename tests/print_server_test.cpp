@@ -1,5 +1,6 @@
 // The print server, seen from the client's end of the wire: what the other tests rely on.
 #include "platform/connection.h"
+#include "platform/ticket.h"
 #include "print_server/server.h"
 #include "sample_values.h"
 
@@ -207,6 +208,30 @@ TEST(PrintServer, LateAnswersHoldUpNobody) {
     clock_advance(5s);
     EXPECT_EQ(first.get(), "blue");
     clock_set_speed(1);
+}
+
+TEST(PrintServer, ReportsProgressAndHearsOfCancels) {
+    Server server;
+    Client client(server);
+    server.answer("trpc_ping", {.progress = {{40, 2}}, .held = true, .times = 1});
+    const auto ping = [](void *state) {
+        auto [uid, ticket] = *static_cast<std::pair<int32_t, TanvoroNBTicket *> *>(state);
+        Buffer reply;
+        return trpc_call(uid, {.name = "trpc_ping", .ticket = ticket}, reply);
+    };
+    TanvoroNBTicket ticket{.ticket_id = -1};
+    std::pair state{client.handle.uid, &ticket};
+    ASSERT_EQ(trpc_nb_spawn2(&ticket, {ping, &state}, "ping"), 0);
+    EXPECT_EQ(nb_wait_for_progress(&ticket, 0, 1, 0), 0);
+    float percent = 0;
+    int32_t count = 0, result = 0;
+    nb_check_progress(&ticket, &percent, &count, &result);
+    EXPECT_EQ(percent, 40);
+    EXPECT_EQ(count, 2);
+    nb_cancel(&ticket);
+    nb_wait_check_progress_and_destroy(&ticket, nullptr, nullptr, &result);
+    EXPECT_EQ(client.call("trpc_ping"), 0); // the server has read the cancel before
+    EXPECT_TRUE(server.received("trpc_ping").at(0).canceled);
 }
 
 TEST(PrintServer, CutsLinks) {
