@@ -29,11 +29,6 @@ namespace {
 
 constexpr char any_text[] = "*";
 
-/// Ends a call with a result.
-struct Refusal {
-    TanvoroResult result;
-};
-
 std::vector<std::string> words(const std::string &text) {
     std::istringstream stream(text);
     return {std::istream_iterator<std::string>(stream), {}};
@@ -524,12 +519,7 @@ void Attributes::serve(const char *name, Procedure procedure) {
     const bool named = std::ranges::count(parameters, std::string_view("device_index"), &Field::name);
     server_.serve(name, [this, procedure, named](Call &call) -> int32_t {
         const auto device = devices_.find(named ? static_cast<int32_t>(call.number("device_index")) : 0);
-        if (device == devices_.end()) return TANVORO_RESULT_BAD_DEVICE_INDEX;
-        try {
-            return procedure(device->second, call);
-        } catch (const Refusal &refusal) {
-            return refusal.result;
-        }
+        return device == devices_.end() ? TANVORO_RESULT_BAD_DEVICE_INDEX : procedure(device->second, call);
     });
 }
 

@@ -148,6 +148,11 @@ private:
     std::vector<std::shared_ptr<void>> kept_; // what outputs_ and values_ point to
 };
 
+/// Thrown by a handler, ends the call with this result.
+struct Refusal {
+    TanvoroResult result;
+};
+
 /// Serves a call: sets its outputs and returns its result.
 using Handler = std::function<int32_t(Call &)>;
 

@@ -88,9 +88,15 @@ std::optional<int32_t> ServerState::run(Call &call, const std::string &name, con
         if (found != handlers.end()) handler = found->second;
     }
     if (!call.procedure() && !handler) return std::nullopt;
+    const auto serve = [&](Call &call) {
+        try {
+            return handler ? (*handler)(call) : answer_by_default(call);
+        } catch (const Refusal &refusal) {
+            return refusal.result;
+        }
+    };
     const std::lock_guard lock(stores_mutex);
-    if (!call.procedure()) return (*handler)(call);
-    return server.accounts.serve(call, handler ? *handler : answer_by_default);
+    return call.procedure() ? server.accounts.serve(call, serve) : serve(call);
 }
 
 } // namespace tanvoro

@@ -1,6 +1,7 @@
 // The print server as a program: it says where it listens, and serves until it is told to end (SIGTERM, SIGINT).
 #include "print_server/attributes.h"
 #include "print_server/files.h"
+#include "print_server/jobs.h"
 #include "print_server/server.h"
 
 #include <charconv>
@@ -17,23 +18,30 @@ constexpr char usage[] = "usage: print_server [OPTION VALUE]...\n"
                          "  --user NAME:PASSWORD   adds a user\n"
                          "  --certificate FILE     listens for TLS, with this certificate chain and\n"
                          "  --key FILE             its key\n"
+                         "  --jobs NUMBER          begins with so many jobs; the first three get printed\n"
                          "  --prepared PROCEDURE   keeps the procedure's first reply and sends it for every call\n";
 
 struct Options {
     ListenOptions listen;
     std::vector<std::pair<std::string, std::string>> users;
     std::vector<std::string> prepared;
+    int jobs = 0;
 
     void set(std::string_view name, const std::string &value);
 };
+
+template <class Number>
+void read_number(const std::string &text, const char *what, Number &number) {
+    const char *end = text.data() + text.size();
+    if (std::from_chars(text.data(), end, number).ptr != end || text.empty())
+        throw std::invalid_argument(std::string("expected ") + what + ", found '" + text + "'");
+}
 
 void Options::set(std::string_view name, const std::string &value) {
     if (name == "--address") {
         listen.address = value;
     } else if (name == "--port") {
-        const char *end = value.data() + value.size();
-        if (std::from_chars(value.data(), end, listen.port).ptr != end || value.empty())
-            throw std::invalid_argument("expected a port, found '" + value + "'");
+        read_number(value, "a port", listen.port);
     } else if (name == "--user") {
         const size_t colon = value.find(':');
         if (colon == std::string::npos)
@@ -43,10 +51,36 @@ void Options::set(std::string_view name, const std::string &value) {
         listen.certificate_file = value;
     } else if (name == "--key") {
         listen.key_file = value;
+    } else if (name == "--jobs") {
+        read_number(value, "a number", jobs);
     } else if (name == "--prepared") {
         prepared.push_back(value);
     } else {
         throw std::invalid_argument("there is no option '" + std::string(name) + "'");
+    }
+}
+
+/// Puts jobs with the usual attributes into the queue.
+void add_jobs(Jobs &jobs, int number) {
+    constexpr int on_their_way = 3;
+    const char *titles[] = {"Annual report", "Menu", "Invitation", "Price list", "Manual", "Poster", "Newsletter"};
+    const char *users[] = {"anna", "boris", "chen", "dora"};
+    for (int i = 0; i < number; ++i) {
+        const std::string id = jobs.add({{"title", titles[i % std::size(titles)]},
+                                         {"username", users[i % std::size(users)]},
+                                         {"num pages", std::to_string(1 + i % 24)},
+                                         {"num copies", std::to_string(1 + i % 5)},
+                                         {"pdl", i % 2 ? "pdf" : "postscript"},
+                                         {"media", "plain"},
+                                         {"duplex", i % 3 ? "Yes" : "No"},
+                                         {"size", std::to_string(10000 + i)},
+                                         {"source", "network"},
+                                         {"color", i % 4 ? "yes" : "no"},
+                                         {"notes1", ""},
+                                         {"notes2", ""},
+                                         {"notes3", ""},
+                                         {"print type", "normal"}});
+        if (i < on_their_way) jobs.perform(TANVORO_JOBACTION_PRINT, id);
     }
 }
 
@@ -62,6 +96,7 @@ void run(const Options &options) {
     server.keep_calls(false);
     server.add<Attributes>();
     server.add<Files>();
+    add_jobs(server.add<Jobs>(), options.jobs);
     for (const auto &[name, password] : options.users) server.accounts.add(name, password);
     for (const std::string &procedure : options.prepared) server.answer(procedure, {.prepared = true});
     std::printf("listening on %s:%d\n", options.listen.address.c_str(), server.port());
