@@ -584,6 +584,11 @@ int32_t nb_server_handle_in_use(const TanvoroServerHandle *handle, int32_t own) 
     return std::max(calls - own, 0);
 }
 
+void nb_set_next_id(int32_t id) noexcept {
+    next_block = static_cast<uint32_t>(id) / block_size + (id % block_size != 0);
+    this_thread.next_id = static_cast<uint32_t>(id);
+}
+
 BridgeCancel get_bridge_nb_cancel_ticket_fn() noexcept {
     return nullptr;
 }

@@ -85,6 +85,9 @@ TANVORO_CORE_API int32_t nb_server_handle_in_use(const TanvoroServerHandle *hand
 using BridgeCancel = void (*)(TanvoroNBTicket *ticket);
 TANVORO_CORE_API BridgeCancel get_bridge_nb_cancel_ticket_fn() noexcept;
 
+/// For tests: the next ticket gets this id, or the next one that is free.
+TANVORO_CORE_API void nb_set_next_id(int32_t id) noexcept;
+
 // Plain threads, which have no ticket.
 
 struct nb_thread;
