@@ -18,7 +18,7 @@
 // the
 //   outer ticket is asked whether it is canceled, and a cancel sets its mark before it looks for hooks: one of the
 //   two always sees the other.
-// - A hook leaves the ticket's list before it is woken, and its destructor waits while that runs.
+// - A hook leaves its list before it is woken, and its destructor waits while that runs.
 //
 // A child made by fork has none of the threads that worked on tickets or held locks. It begins with an empty
 // registry, and what the forking thread was in the middle of finds its tickets gone.
@@ -227,11 +227,15 @@ public:
         wait(never, [](Ticket &ticket) { return ticket.settled(); });
     }
 
-    /// Wakes whoever waits for a cancel.
-    void wake() noexcept {
+    /// Notes a cancel in one of the ticket's marks and wakes whoever waits for it. Hooks that are set from now on
+    /// belong to work that cleans up: neither this cancel nor a further one is for them.
+    void cancel(bool Ticket::*mark) noexcept {
+        if (std::exchange(ticket_->*mark, true)) return;
         ticket_->notify();
-        while (ticket_ && ticket_->hooks) {
-            auto &hook = static_cast<CancelHook &>(*ticket_->hooks);
+        TicketLink *hooks = std::exchange(ticket_->hooks, nullptr);
+        if (hooks) hooks->place = &hooks;
+        while (hooks) {
+            auto &hook = static_cast<CancelHook &>(*hooks);
             unlink(hook);
             hook.running_ = true;
             pause([&] { hook.wake_(hook.state_); });
@@ -328,9 +332,7 @@ public:
 private:
     static void carry(void *self) noexcept {
         HeldTicket inner(static_cast<CancelFromOutside *>(self)->inner_);
-        if (!inner) return;
-        inner->outer_canceled = true;
-        inner.wake();
+        if (inner) inner.cancel(&Ticket::outer_canceled);
     }
 
     int32_t inner_;
@@ -502,8 +504,7 @@ int32_t nb_wait_for_progress(TanvoroNBTicket *record, float percent_increment, i
 int32_t nb_cancel(TanvoroNBTicket *record) {
     HeldTicket ticket(record);
     if (!ticket) return no_such_ticket;
-    ticket->canceled = true;
-    ticket.wake();
+    ticket.cancel(&Ticket::canceled);
     return 0;
 }
 

@@ -311,6 +311,7 @@ TEST_F(TicketTest, CancelsReachNestedCalls) {
     };
     std::atomic<bool> cleaned{false};
     const auto body = [&] {
+        const TanvoroNBTicket canceled = {nb_current_ticket(), nullptr};
         const int32_t result = run([&] { return run(remote_call); });
         // It is canceled now. What it calls to clean up must not be cut off, but must not wait for ever either.
         run([&] {

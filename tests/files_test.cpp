@@ -1,0 +1,228 @@
+// Local files by their names in the Windows form, and what the library asks of the machine.
+#include "platform/files.h"
+#include "platform/system.h"
+
+#include <gtest/gtest.h>
+
+#include <algorithm>
+#include <cerrno>
+#include <cstdlib>
+#include <cstring>
+#include <filesystem>
+#include <fstream>
+#include <sys/stat.h>
+#include <thread>
+#include <unistd.h>
+
+namespace tanvoro {
+namespace {
+
+namespace fs = std::filesystem;
+
+struct FilesTest : testing::Test {
+    fs::path root = make_folder();
+
+    FilesTest() { set_local_root(root); }
+    ~FilesTest() override {
+        set_local_root("");
+        fs::remove_all(root);
+    }
+    static fs::path make_folder() {
+        std::string name = fs::temp_directory_path() / "files_test_XXXXXX";
+        return mkdtemp(name.data());
+    }
+    void write(const char *name, std::string_view content) {
+        LocalFile file = create_file(name);
+        ASSERT_TRUE(file) << name << ": " << std::strerror(errno);
+        ASSERT_EQ(file.write(content.data(), content.size()), 0);
+        ASSERT_EQ(file.close(), 0);
+    }
+    static std::string read(const char *name) {
+        const LocalFile file = open_for_reading(name);
+        std::string content(100, '\0');
+        content.resize(static_cast<size_t>(std::max<int64_t>(file.read_at(content.data(), content.size(), 0), 0)));
+        return content;
+    }
+};
+
+TEST_F(FilesTest, NamesBecomePaths) {
+    const std::string drive = root;
+    const std::pair<const char *, std::string> names[] = {
+        {"c:\\JOBM_relocateJobs\\00000000.000", drive + "/JOBM_relocateJobs/00000000.000"},
+        {"Z:/a", drive + "/a"},
+        {"c:", drive + "/"},
+        {"c:file", drive + "/file"},
+        {".\\impose.7\\", "./impose.7/"},
+        {"/tmp/a b", "/tmp/a b"},
+        {"1:\\x", "1:/x"},
+        {"\xC3\xA9:x", "\xC3\xA9:x"},
+        {"", ""},
+    };
+    for (const auto &[name, path] : names) EXPECT_EQ(local_path(name), path);
+}
+
+TEST_F(FilesTest, TheDefaultRootLiesInTheUsersDataFolder) {
+    set_local_root("");
+    setenv("XDG_DATA_HOME", (root / "not there yet").c_str(), 1);
+    EXPECT_EQ(local_root(), root / "not there yet/tanvoro");
+    write("c:\\file", "x");
+    struct stat status;
+    ASSERT_EQ(stat(local_root().c_str(), &status), 0);
+    EXPECT_EQ(status.st_mode & 0777, 0700u);
+    unsetenv("XDG_DATA_HOME");
+}
+
+TEST_F(FilesTest, ReadsAndWrites) {
+    write("c:\\file", "longer than before");
+    write("c:\\file", "0123456789");
+    LocalFile file = open_for_reading("c:/file");
+    char part[4] = {};
+    EXPECT_EQ(file.size(), 10);
+    EXPECT_EQ(file.read_at(part, 4, 3), 4);
+    EXPECT_EQ(std::string(part, 4), "3456");
+    EXPECT_EQ(file.read_at(part, 4, 8), 2);
+    EXPECT_EQ(file.read_at(part, 4, 99), 0);
+
+    ASSERT_EQ(truncate(local_path("c:\\file").c_str(), 5LL << 30), 0);
+    EXPECT_EQ(file.size(), 5LL << 30);
+    EXPECT_EQ(file.read_at(part, 4, (5LL << 30) - 1), 1);
+
+    EXPECT_FALSE(open_for_reading("c:\\"));
+    EXPECT_EQ(errno, EISDIR);
+    EXPECT_FALSE(open_for_reading("c:\\nothing"));
+    EXPECT_EQ(errno, ENOENT);
+    EXPECT_FALSE(open_for_reading(nullptr));
+
+    if (const LocalFile full = create_file("/dev/full")) { // a disk without room
+        EXPECT_EQ(full.write("x", 1), -1);
+        EXPECT_EQ(errno, ENOSPC);
+    }
+}
+
+TEST_F(FilesTest, ReadsAPipeFromWhereItIs) {
+    ASSERT_EQ(mkfifo((root / "pipe").c_str(), 0600), 0);
+    std::thread writer([&] { std::ofstream(root / "pipe") << "abcdef"; });
+    const LocalFile pipe = open_for_reading("c:\\pipe");
+    char part[4] = {};
+    EXPECT_EQ(pipe.size(), -1);
+    EXPECT_EQ(pipe.read_at(part, 4, 0), 4);
+    EXPECT_EQ(pipe.read_at(part, 4, 4), 2);
+    EXPECT_EQ(std::string(part, 2), "ef");
+    writer.join();
+}
+
+TEST_F(FilesTest, Utf8Names) {
+    const std::string wide = "\xF0\x9F\x96\xA8"; // two UTF-16 units
+    std::string longest;
+    for (int i = 0; i < 389; ++i) longest += wide;
+    const std::pair<std::string, int> names[] = {
+        {"\xC3\xA9\xE2\x82\xAC" + wide, 0},
+        {longest + "x", 0},
+        {longest + wide, ENAMETOOLONG},
+        {"\xE9", EILSEQ},             // Latin 1
+        {"\xC3", EILSEQ},             // cut
+        {"\xC0\xAE", EILSEQ},         // longer than it needs to be
+        {"\xED\xA0\x80", EILSEQ},     // half of a pair
+        {"\xF4\x90\x80\x80", EILSEQ}, // beyond the last character
+    };
+    for (const auto &[name, error] : names) {
+        EXPECT_EQ(valid_file_name(name.c_str(), true), error == 0) << name;
+        EXPECT_TRUE(valid_file_name(name.c_str(), false));
+        if (error == 0) continue;
+        errno = 0;
+        EXPECT_FALSE(create_file(("c:\\" + name).c_str(), true));
+        EXPECT_EQ(errno, error) << name;
+    }
+    EXPECT_TRUE(create_file("c:\\\xE9"));
+}
+
+TEST_F(FilesTest, Folders) {
+    EXPECT_EQ(create_folder("c:\\folder"), 0);
+    EXPECT_EQ(create_folder("c:\\folder\\"), -1);
+    EXPECT_EQ(errno, EEXIST);
+    write("c:\\folder\\.hidden", "four");
+    EXPECT_EQ(create_folder("c:\\folder\\inner"), 0);
+    fs::create_symlink("nowhere", root / "folder/broken");
+
+    std::vector<LocalEntry> entries;
+    ASSERT_TRUE(list_folder("c:\\folder", entries));
+    std::ranges::sort(entries, {}, &LocalEntry::name);
+    ASSERT_EQ(entries.size(), 3u);
+    EXPECT_EQ(entries[0].name, ".hidden");
+    EXPECT_TRUE(entries[0].hidden && !entries[0].folder);
+    EXPECT_EQ(entries[0].size, 4);
+    EXPECT_NEAR(static_cast<double>(entries[0].modified), static_cast<double>(time(nullptr)), 100);
+    EXPECT_EQ(entries[1].name, "broken");
+    EXPECT_TRUE(entries[2].folder && !entries[2].hidden);
+    EXPECT_FALSE(list_folder("c:\\folder\\.hidden", entries));
+    EXPECT_FALSE(list_folder("c:\\nothing", entries));
+
+    LocalEntry entry;
+    EXPECT_TRUE(local_entry("c:\\folder\\inner", entry));
+    EXPECT_EQ(entry.name, "inner");
+    EXPECT_FALSE(local_entry("c:\\folder\\other", entry));
+
+    EXPECT_EQ(remove_folder("c:\\folder"), -1); // not empty
+    EXPECT_EQ(remove_folder("c:\\folder\\inner"), 0);
+    EXPECT_EQ(remove_file("c:\\folder\\.hidden"), 0);
+    EXPECT_EQ(remove_file("c:\\folder\\.hidden"), -1);
+}
+
+TEST_F(FilesTest, RemovingATreeFollowsNoLinks) {
+    create_folder("c:\\kept");
+    write("c:\\kept\\file", "x");
+    fs::create_directories(root / "tree/a/b");
+    write("c:\\tree\\a\\b\\file", "x");
+    fs::create_directory_symlink(root / "kept", root / "tree/a/link");
+    fs::create_directory_symlink(root / "kept", root / "link");
+    EXPECT_EQ(remove_tree("c:\\tree\\"), 0);
+    EXPECT_EQ(remove_tree("c:\\link\\"), 0);
+    EXPECT_FALSE(fs::exists(root / "tree"));
+    EXPECT_EQ(read("c:\\kept\\file"), "x");
+    EXPECT_EQ(remove_tree("c:\\tree"), -1);
+}
+
+TEST_F(FilesTest, CopiesReplaceButNeverTheOriginal) {
+    write("c:\\from", "content");
+    write("c:\\to", "something that was there");
+    EXPECT_EQ(copy_local_file("c:\\from", "c:\\to"), 0);
+    EXPECT_EQ(read("c:\\to"), "content");
+    EXPECT_EQ(copy_local_file("c:\\from", "c:/from"), -1);
+    EXPECT_EQ(read("c:\\from"), "content");
+    EXPECT_EQ(copy_local_file("c:\\nothing", "c:\\to"), -1);
+    EXPECT_EQ(read("c:\\to"), "content");
+}
+
+TEST(Names, FromAServer) {
+    for (const char *name : {"job.ps", "..x", "a b", "\xC3\xA9"}) EXPECT_TRUE(safe_name(name)) << name;
+    for (const char *name : {"", ".", "..", "a/b", "a\\b", "c:", "x:stream"}) EXPECT_FALSE(safe_name(name)) << name;
+    EXPECT_FALSE(safe_name(nullptr));
+}
+
+TEST(System, Locale) {
+    const std::array<const char *, 4> cases[] = {
+        {"de_DE.UTF-8", "fr_FR", "ja_JP", "de_DE"},
+        {"", "ja", "en_US", "ja"},
+        {"", "", "en_US@x", "en_US"},
+        {"C.UTF-8", "", "en_US", ""},
+        {"POSIX", "", "", ""},
+        {"", "", "", ""},
+    };
+    for (const auto &[all, type, language, expected] : cases) {
+        setenv("LC_ALL", all, 1);
+        setenv("LC_CTYPE", type, 1);
+        setenv("LANG", language, 1);
+        EXPECT_EQ(system_locale(), expected);
+    }
+}
+
+TEST(System, Addresses) {
+    const std::vector<std::string> addresses = host_addresses();
+    ASSERT_FALSE(addresses.empty());
+    const bool loopback = std::ranges::find(addresses, "127.0.0.1") != addresses.end();
+    EXPECT_TRUE(!loopback || addresses.size() == 1);
+    EXPECT_FALSE(host_name().empty());
+}
+
+} // namespace
+} // namespace tanvoro
