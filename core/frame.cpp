@@ -241,13 +241,20 @@ private:
         return result;
     }
 
+    /// Whether the work must not read the caller's inputs. A program can ask for that on a handle. The functions
+    /// without one are the connects, which may need their inputs for as long as the connection lasts.
+    bool needs_copies() const noexcept {
+        if (function_.checks == Checks::Ticket) return true;
+        return function_.checks == Checks::Full && extension_ && extension_->copy_nb_input_buffers;
+    }
+
     /// Starts the call on the caller's ticket. One that still belongs to an earlier call keeps naming that one's
     /// server.
     int32_t start(TanvoroNBTicket *ticket, TanvoroServerHandle *ticket_server) {
         const size_t count = function_.parameters.size();
         std::unique_ptr<Detached> call(
             new Detached{{}, {arguments_, arguments_ + count}, {function_, nullptr, traced_, call_id_, false}});
-        if (server_ && extension_ && extension_->copy_nb_input_buffers && function_.checks == Checks::Full) {
+        if (needs_copies()) {
             call->inputs = ArgumentBlock::snapshot(function_.parameters, arguments_);
             call->arguments.assign(call->inputs.slots(), call->inputs.slots() + count);
         }

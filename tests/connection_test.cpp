@@ -1,0 +1,420 @@
+// Connecting to the print server in every way, what breaks on the way, and reconnecting.
+#include "connection_fixture.h"
+#include <tanvoro/blocking.h>
+
+#include <filesystem>
+#include <malloc.h>
+#include <unistd.h>
+
+using namespace tanvoro;
+
+namespace {
+
+// ---- Connecting
+
+/// A loopback address that no other run of this test uses, because the usual ports have to be free there.
+std::string own_address() {
+    const int id = getpid();
+    return "127." + std::to_string(1 + id / 62500 % 250) + "." + std::to_string(id / 250 % 250) + "." +
+           std::to_string(1 + id % 250);
+}
+
+TEST_F(ConnectionTest, EveryConnectFunctionConnects) {
+    const std::string address = own_address();
+    server.listen({.address = address, .port = 8021});
+    const char *const host = address.c_str();
+    TanvoroServerHandle *made = nullptr;
+    const struct {
+        const char *name;
+        std::function<TanvoroResult()> connect;
+        bool allocated, named, utf8;
+    } functions[] = {
+        {"INIT_connect",
+         [&] {
+             return INIT_connect(host, "operator", "secret", "tester", "key", nullptr, -1, -1, -1, 1, 0, &made,
+                                 nullptr);
+         },
+         true, true, false},
+        {"INIT_connectUTF8",
+         [&] {
+             return INIT_connectUTF8(host, "operator", "secret", "tester", "key", "TRPC", -1, 0, -1, 1, 0, &made,
+                                     nullptr);
+         },
+         true, true, true},
+        {"INIT_connect_auto",
+         [&] {
+             return INIT_connect_auto(host, "operator", "secret", "tester", "key", "fulltrpc", -1, 16, 5, 1, 0, 1,
+                                      &made, nullptr);
+         },
+         true, true, false},
+        {"INIT_connectUTF8_auto",
+         [&] {
+             return INIT_connectUTF8_auto(host, "operator", "secret", "tester", "key", "qpl4", -1, -1, -1, 1, 0, 0,
+                                          &made, nullptr);
+         },
+         true, true, true},
+        {"INIT_connectToServer", [&] { return INIT_connectToServer(host, "operator", "secret", &handle, nullptr); },
+         false, false, false},
+        {"trpc_blocking_INIT_connectToServer",
+         [&] { return trpc_blocking_INIT_connectToServer(host, "operator", "secret", &handle, nullptr); }, false,
+         false, false},
+        {"INIT_connectToNonStandardServer",
+         [&] {
+             return INIT_connectToNonStandardServer(host, "operator", "secret", "fulltrpcorrqm", 8021, 18, 5,
+                                                    &handle, nullptr);
+         },
+         false, false, false},
+        {"INIT_connectWithKey",
+         [&] { return INIT_connectWithKey(host, "operator", "secret", "tester", "key", &handle, nullptr); }, false,
+         true, false},
+        {"INIT_connectNonStdWithKey",
+         [&] {
+             return INIT_connectNonStdWithKey(host, "operator", "secret", "tester", "key", nullptr, 8021, -1, 5,
+                                              &handle, nullptr);
+         },
+         false, true, false},
+    };
+    for (const auto &function : functions) {
+        SCOPED_TRACE(function.name);
+        server.forget();
+        ASSERT_EQ(function.connect(), TANVORO_RESULT_OK) << trace;
+        TanvoroServerHandle *connected = function.allocated ? made : &handle;
+        EXPECT_STREQ(connected->hostname, host);
+        EXPECT_STREQ(connected->username, "operator");
+        EXPECT_EQ(connected->timeout_seconds, 0);
+        EXPECT_EQ(INIT_handleIsValid(connected, nullptr), TANVORO_RESULT_OK);
+        EXPECT_EQ(calls("trpc_set_application_key"), function.named);
+        EXPECT_EQ(calls("AUTH_verifyPasswordUTF8"), function.utf8);
+        EXPECT_EQ(calls("trpc_set_utf8_connection_version"), function.utf8);
+        if (function.allocated) {
+            EXPECT_EQ(INIT_disconnect(connected, nullptr), TANVORO_RESULT_OK);
+        } else {
+            EXPECT_EQ(disconnect(), TANVORO_RESULT_OK);
+            EXPECT_EQ(handle.uid, -1027);
+            EXPECT_EQ(handle.self, nullptr);
+            EXPECT_EQ(disconnect(), TANVORO_RESULT_INVALID_HANDLE);
+        }
+        EXPECT_TRUE(server.wait_for_connections(0));
+    }
+}
+
+TEST_F(ConnectionTest, GuestsAreNotLoggedIn) {
+    for (const char *user : {static_cast<const char *>(nullptr), ""}) {
+        ASSERT_EQ(connect(user, nullptr), TANVORO_RESULT_OK);
+        EXPECT_STREQ(handle.username, user ? user : "guest");
+        EXPECT_STREQ(handle.password, "");
+        EXPECT_EQ(handle.timeout_seconds, 10);
+        EXPECT_EQ(disconnect(), TANVORO_RESULT_OK);
+    }
+    EXPECT_EQ(calls("AUTH_verifyPassword"), 0);
+}
+
+TEST_F(ConnectionTest, EachFailureHasItsResultAndTellsWhatToDo) {
+    const std::string too_long(256, 'h');
+    const struct {
+        const char *what;
+        TanvoroResult result;
+        const char *advice;
+        std::function<TanvoroResult()> connect;
+    } failures[] = {
+        {"unknown host", TANVORO_RESULT_HOST_NOT_FOUND, "no host of this name is known",
+         [&] { return INIT_connectToServer("no such host", nullptr, nullptr, &handle, nullptr); }},
+        {"no host", TANVORO_RESULT_HOST_NOT_FOUND, "NULL hostname",
+         [&] { return INIT_connectToServer(nullptr, nullptr, nullptr, &handle, nullptr); }},
+        {"long host name", TANVORO_RESULT_BAD_PARAM, "hostname is too long",
+         [&] { return INIT_connectToServer(too_long.c_str(), nullptr, nullptr, &handle, nullptr); }},
+        {"closed port", TANVORO_RESULT_CONNECTION_FAILED, "nothing answers there",
+         [&] {
+             return INIT_connectToNonStandardServer("127.0.0.1", nullptr, nullptr, nullptr, 1, -1, 5, &handle,
+                                                    nullptr);
+         }},
+        {"wrong password", TANVORO_RESULT_ACCESS_DENIED, "check the user name and the password",
+         [&] { return connect("operator", "wrong"); }},
+        {"not UTF-8", TANVORO_RESULT_ACCESS_DENIED, "check the user name and the password",
+         [&] { return connect("op\xff\xfe", "\x80"); }},
+        {"old server", TANVORO_RESULT_CONNECTION_FAILED, "speaks protocol version 10",
+         [&] {
+             server.welcome({.version = 10}, 1);
+             return connect();
+         }},
+        {"other versions", TANVORO_RESULT_CONNECTION_FAILED, "speaks no protocol version that this program knows",
+         [&] {
+             server.welcome({.refusal = -28}, 2);
+             return connect();
+         }},
+        {"refused", TANVORO_RESULT_ACCESS_DENIED, "does not accept connections from this computer",
+         [&] {
+             server.welcome({.refusal = -73}, 1);
+             return connect();
+         }},
+        {"unknown protocol", TANVORO_RESULT_CONNECTION_FAILED, "there is no protocol \"morse\"",
+         [&] { return connect(nullptr, nullptr, "morse"); }},
+        {"no login service", TANVORO_RESULT_BUSY,
+         "AUTH_verifyPassword (127.0.0.1,operator,********): returned -100",
+         [&] {
+             server.answer("AUTH_verifyPassword", {.unknown = true, .times = 1});
+             return connect();
+         }},
+        {"no authentication", TANVORO_RESULT_AUTH_NOT_AVAILABLE, "returned 7733",
+         [&] {
+             server.answer("AUTH_verifyPassword", {.result = 7733, .times = 1});
+             return connect();
+         }},
+        {"no answer to the login", TANVORO_RESULT_PROTOCOL_ERROR, "returned -10",
+         [&] {
+             server.answer("AUTH_verifyPassword", {.reply = "", .times = 1});
+             return connect();
+         }},
+    };
+    for (const auto &failure : failures) {
+        SCOPED_TRACE(failure.what);
+        trace.clear();
+        EXPECT_EQ(failure.connect(), failure.result);
+        EXPECT_TRUE(traced(failure.advice)) << trace;
+        EXPECT_NE(INIT_handleIsValid(&handle, nullptr), TANVORO_RESULT_OK);
+        EXPECT_TRUE(server.wait_for_connections(0));
+    }
+    EXPECT_EQ(connect(), TANVORO_RESULT_OK);
+    EXPECT_EQ(disconnect(), TANVORO_RESULT_OK);
+}
+
+TEST_F(ConnectionTest, OldServersAreTakenByThoseWhoAskForThem) {
+    server.welcome({.version = 10});
+    EXPECT_EQ(connect(nullptr, nullptr, "trpc"), TANVORO_RESULT_OK);
+    EXPECT_EQ(handle.protocol_version, 10);
+    EXPECT_EQ(disconnect(), TANVORO_RESULT_OK);
+    EXPECT_EQ(connect(nullptr, nullptr, nullptr, 10), TANVORO_RESULT_OK);
+    EXPECT_EQ(disconnect(), TANVORO_RESULT_OK);
+    EXPECT_EQ(connect(nullptr, nullptr, "fulltrpc", 10), TANVORO_RESULT_CONNECTION_FAILED);
+}
+
+TEST_F(ConnectionTest, FullProtocolsWantAFullServer) {
+    const auto device = [](const char *engine, const char *version) {
+        return [=](Call &call) {
+            TanvoroDeviceInfo info{};
+            info.str_1 = const_cast<char *>(engine);
+            info.str_2 = const_cast<char *>(version);
+            call.set("info", info);
+            return TANVORO_RESULT_OK;
+        };
+    };
+    const struct {
+        const char *procedure;
+        ScriptedAnswer answer;
+        bool passes;
+    } servers[] = {
+        {"are_all_services_ready", {.result = -7245}, false},
+        {"JOBM_openSession", {.unknown = true}, false},
+        {"ACCT_openSession", {.unknown = true}, false},
+        {"FONT_openSession", {.result = TANVORO_RESULT_ACCESS_DENIED}, true},
+        {"DL_openSession", {.unknown = true}, false},
+        {"SERVER_getInfo", {.result = TANVORO_RESULT_ACCESS_DENIED}, false},
+        {"DEV_getInfo", {.unknown = true}, false},
+        {"DEV_getInfo", {.serve = device("clci-1", "2000")}, false},
+        {"DEV_getInfo", {.serve = device("clci-1", "2001")}, true},
+        {"FEAT_getFeatureList", {.unknown = true}, false},
+        {"FEAT_getFeatureList", {.result = TANVORO_RESULT_OK}, false}, // no "ZOLK_CODEBASE"
+    };
+    for (const auto &row : servers) {
+        SCOPED_TRACE(row.procedure);
+        server.answer(row.procedure, row.answer);
+        EXPECT_EQ(connect("operator", "secret", "qpl4"),
+                  row.passes ? TANVORO_RESULT_OK : TANVORO_RESULT_CONNECTION_FAILED);
+        if (row.passes) {
+            EXPECT_EQ(disconnect(), TANVORO_RESULT_OK);
+        }
+        server.answer(row.procedure, {});
+    }
+    EXPECT_EQ(server.accounts.sessions(), 0);
+}
+
+TEST_F(ConnectionTest, ARecordServesOneConnection) {
+    ASSERT_EQ(connect(), TANVORO_RESULT_OK);
+    const std::string host = handle.hostname;
+    EXPECT_EQ(connect(), TANVORO_RESULT_INVALID_HANDLE);
+    EXPECT_EQ(handle.hostname, host);
+    EXPECT_EQ(INIT_serverIsReady(&handle, nullptr), TANVORO_RESULT_OK);
+    EXPECT_EQ(disconnect(), TANVORO_RESULT_OK);
+
+    EXPECT_EQ(INIT_connectToServer("127.0.0.1", nullptr, nullptr, nullptr, nullptr), TANVORO_RESULT_INVALID_HANDLE);
+    EXPECT_EQ(
+        INIT_connectToServer("127.0.0.1", nullptr, nullptr, reinterpret_cast<TanvoroServerHandle *>(64), nullptr),
+        TANVORO_RESULT_INVALID_HANDLE);
+    EXPECT_EQ(INIT_connect("127.0.0.1", nullptr, nullptr, nullptr, nullptr, nullptr, server.port(), -1, 5, 1, 0,
+                           nullptr, nullptr),
+              TANVORO_RESULT_PARAMETER_MAY_NOT_BE_NULL);
+}
+
+TEST_F(ConnectionTest, TheUserNameBecomesTheServersIdOfTheUser) {
+    server.accounts.add("CORP/:anna", "secret");
+    server.accounts.add("a//b", "secret");
+    server.answer("AUTH_resolveLdapDomain", {.serve = [](Call &call) {
+                      call.set("server_domain", "CORP");
+                      return TANVORO_RESULT_OK;
+                  }});
+    ASSERT_EQ(connect("corp/:anna"), TANVORO_RESULT_OK);
+    EXPECT_STREQ(handle.username, "CORP/:anna");
+    EXPECT_EQ(disconnect(), TANVORO_RESULT_OK);
+    ASSERT_EQ(connect("a/b"), TANVORO_RESULT_OK);
+    EXPECT_STREQ(handle.username, "a//b");
+    EXPECT_EQ(disconnect(), TANVORO_RESULT_OK);
+}
+
+TEST_F(ConnectionTest, AttemptsAreRepeatedUnlessTheyAreInVain) {
+    const ShortSleeps short_sleeps;
+    TanvoroServerHandle *made = &handle;
+    const auto attempts = [&](const char *password, int32_t tries) {
+        const int before = server.knocks();
+        const TanvoroResult result = INIT_connect("127.0.0.1", "operator", password, nullptr, nullptr, nullptr,
+                                                  server.port(), -1, 5, tries, 0, &made, nullptr);
+        EXPECT_EQ(made != nullptr, result == TANVORO_RESULT_OK);
+        return server.knocks() - before;
+    };
+    server.welcome({.refusal = -16}, 13);
+    EXPECT_EQ(attempts("secret", -1), 2);
+    EXPECT_EQ(attempts("secret", 3), 3);
+    EXPECT_EQ(attempts("secret", 0), 9);
+    EXPECT_EQ(INIT_disconnect(made, nullptr), TANVORO_RESULT_OK);
+    EXPECT_EQ(attempts("wrong", 5), 1);
+
+    Ticket ticket;
+    server.welcome({.refusal = -16});
+    EXPECT_EQ(INIT_connect("127.0.0.1", nullptr, nullptr, nullptr, nullptr, nullptr, server.port(), -1, 5, 0, 0,
+                           &made, ticket),
+              TANVORO_RESULT_OK);
+    EXPECT_EQ(ticket.cancel(), TANVORO_RESULT_CONNECTION_FAILED);
+    EXPECT_EQ(made, nullptr);
+}
+
+// ---- Links that break
+
+TEST_F(ConnectionTest, ALinkCutWhileConnectingFailsTheConnect) {
+    for (const char *step :
+         {"are_all_services_ready", "JOBM_openSession", "JOBM_closeSession", "ACCT_openSession", "FONT_openSession",
+          "DL_openSession", "SERVER_getInfo", "DEV_getInfo", "FEAT_getFeatureList", "AUTH_resolveLdapDomain",
+          "AUTH_verifyPasswordUTF8", "query_meridor_codebase", "trpc_set_application_name",
+          "trpc_set_application_key", "trpc_set_utf8_connection_version", "trpc_get_fingerprints"}) {
+        SCOPED_TRACE(step);
+        server.accounts.add("corp/:operator", "secret");
+        server.forget();
+        server.answer(step, {.cut_before = true, .times = 1});
+        TanvoroServerHandle *made = nullptr;
+        EXPECT_EQ(INIT_connectUTF8("127.0.0.1", "corp/:operator", "secret", "tester", "key", "fulltrpc",
+                                   server.port(), -1, 10, 1, 0, &made, nullptr),
+                  TANVORO_RESULT_CONNECTION_FAILED);
+        EXPECT_EQ(made, nullptr);
+        EXPECT_EQ(calls(step), 1);
+        EXPECT_TRUE(server.wait_for_connections(0));
+    }
+}
+
+TEST_F(ConnectionTest, ALinkCutDuringACallEndsIt) {
+    int32_t number = 0;
+    char *text = nullptr;
+    const struct {
+        const char *procedure;
+        std::function<TanvoroResult()> call;
+        TanvoroResult result;
+    } all[] = {
+        {"AUTH_getNumClasses", [&] { return AUTH_getNumClasses(&handle, &number, nullptr); },
+         TANVORO_RESULT_CONNECTION_FAILED},
+        {"AUTH_resolveLdapDomain", [&] { return AUTH_resolveLdapDomain(&handle, "corp", &text, nullptr); },
+         TANVORO_RESULT_CONNECTION_FAILED},
+        {"AUTH_verifyPassword", [&] { return INIT_reviseConnection(&handle, "other", "other", nullptr); },
+         TANVORO_RESULT_CONNECTION_FAILED},
+        {"are_all_services_ready", [&] { return INIT_serverIsReady(&handle, nullptr); },
+         TANVORO_RESULT_CONNECTION_FAILED},
+        {"trpc_dedicated_thread", [&] { return INIT_useDedicatedThread(&handle, nullptr); },
+         TANVORO_RESULT_FUNCTION_NOT_AVAILABLE},
+        {"trpc_encrypt", [&] { return INIT_encrypt(&handle, nullptr); }, TANVORO_RESULT_CONNECTION_FAILED},
+        {"trpc_unencrypt", [&] { return INIT_unencrypt(&handle, nullptr); }, TANVORO_RESULT_OK},
+        {"trpc_use_pipe2", [&] { return INIT_usePipe(&handle, nullptr); }, TANVORO_RESULT_SYSTEM_ERROR},
+        {"CON_report_event", [&] { return INIT_waitForEventChannelInit2(&handle, 1, nullptr); }, TANVORO_RESULT_OK},
+    };
+    for (const auto &row : all) {
+        SCOPED_TRACE(row.procedure);
+        ASSERT_EQ(connect(), TANVORO_RESULT_OK);
+        server.answer(row.procedure, {.cut_before = true, .times = 1});
+        EXPECT_EQ(row.call(), row.result);
+        EXPECT_STREQ(handle.username, "operator");
+        EXPECT_EQ(handle.is_encrypted, 0);
+        EXPECT_TRUE(
+            eventually([&] { return INIT_handleIsValid(&handle, nullptr) == TANVORO_RESULT_INVALID_HANDLE; }));
+        EXPECT_EQ(row.call(), TANVORO_RESULT_CONNECTION_FAILED);
+        EXPECT_EQ(connect(), TANVORO_RESULT_INVALID_HANDLE) << "the record still has its broken connection";
+        EXPECT_EQ(disconnect(), TANVORO_RESULT_OK);
+    }
+}
+
+/// Counts the events of a subscription.
+void MSWSTDCALL count_event(TanvoroAttrEvent *, void *count) {
+    ++*static_cast<std::atomic<int> *>(count);
+}
+
+constexpr int32_t attribute_event = 68757;
+
+TEST_F(ConnectionTest, ASubscriptionOutlivesItsLinkUntilItIsCanceled) {
+    ASSERT_EQ(connect(), TANVORO_RESULT_OK);
+    std::atomic<int> events{0};
+    Ticket subscription;
+    ASSERT_EQ(ATTR_getEventsEx(&handle, count_event, &events, subscription), TANVORO_RESULT_OK);
+    ASSERT_TRUE(subscription.counted(1));
+    EXPECT_EQ(disconnect(), TANVORO_RESULT_BUSY);
+    EXPECT_EQ(server.broadcast({.code = attribute_event}), 1);
+    EXPECT_TRUE(eventually([&] { return events == 1; }));
+    server.cut();
+    EXPECT_TRUE(eventually([&] { return INIT_handleIsValid(&handle, nullptr) == TANVORO_RESULT_INVALID_HANDLE; }));
+    EXPECT_EQ(disconnect(), TANVORO_RESULT_BUSY);
+    EXPECT_EQ(subscription.cancel(), TANVORO_RESULT_CANCELED);
+    EXPECT_EQ(disconnect(), TANVORO_RESULT_OK);
+}
+
+// ---- Reconnecting
+
+size_t entries(const char *folder) {
+    return static_cast<size_t>(std::distance(std::filesystem::directory_iterator(folder), {}));
+}
+
+TEST_F(ConnectionTest, AHandleReconnectsWithItsSubscriptionsAndLeavesNothingBehind) {
+    server.keep_calls(false);
+    TanvoroServerHandle *made = nullptr;
+    std::atomic<int> events{0};
+    Ticket connect, subscription;
+    ASSERT_EQ(stay_connected(&made, connect), TANVORO_RESULT_OK);
+    ASSERT_TRUE(connect.counted(1));
+    TanvoroServerHandle *const connected = made;
+    ASSERT_EQ(INIT_setTimeout(made, 77, nullptr), TANVORO_RESULT_OK);
+    ASSERT_EQ(ATTR_getEventsEx(made, count_event, &events, subscription), TANVORO_RESULT_OK);
+    ASSERT_TRUE(subscription.counted(1));
+
+    size_t threads = 0, descriptors = 0, memory = 0;
+    constexpr int warm_up = 20, rounds = 100;
+    for (int round = 0; round < warm_up + rounds; round++) {
+        server.cut();
+        ASSERT_TRUE(connect.counted(round + 2)) << trace;
+        ASSERT_TRUE(server.wait_for_interest(attribute_event)) << round;
+        server.broadcast({.code = attribute_event});
+        ASSERT_TRUE(eventually([&] { return events == round + 1; })) << round;
+        ASSERT_TRUE(server.wait_for_connections(1));
+        if (round + 1 == warm_up) {
+            threads = entries("/proc/self/task");
+            descriptors = entries("/proc/self/fd");
+            memory = mallinfo2().uordblks;
+        }
+    }
+    EXPECT_TRUE(eventually([&] { return entries("/proc/self/task") <= threads; }));
+    EXPECT_TRUE(eventually([&] { return entries("/proc/self/fd") <= descriptors; }));
+    EXPECT_TRUE(eventually([&] { return mallinfo2().uordblks < memory + rounds * 200; }));
+
+    EXPECT_EQ(made, connected);
+    int32_t timeout = 0;
+    EXPECT_EQ(INIT_getTimeout(made, &timeout, nullptr), TANVORO_RESULT_OK);
+    EXPECT_EQ(timeout, 77);
+    EXPECT_EQ(INIT_disconnect(made, nullptr), TANVORO_RESULT_BUSY);
+    EXPECT_EQ(subscription.cancel(), TANVORO_RESULT_CANCELED);
+    EXPECT_EQ(INIT_disconnect(made, nullptr), TANVORO_RESULT_OK);
+    EXPECT_EQ(made, nullptr);
+    EXPECT_TRUE(server.wait_for_connections(0));
+}
+
+} // namespace
