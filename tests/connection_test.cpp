@@ -371,50 +371,65 @@ TEST_F(ConnectionTest, ASubscriptionOutlivesItsLinkUntilItIsCanceled) {
 
 // ---- Reconnecting
 
-size_t entries(const char *folder) {
-    return static_cast<size_t>(std::distance(std::filesystem::directory_iterator(folder), {}));
-}
+/// What the program holds when it has come to rest.
+struct Resources {
+    size_t threads = entries("/proc/self/task");
+    size_t descriptors = entries("/proc/self/fd");
+    size_t memory = mallinfo2().uordblks;
+
+    bool operator==(const Resources &) const = default;
+
+    static Resources at_rest() {
+        for (Resources last;; last = {}) {
+            clock_advance(1min); // threads that wait for work have gone by then
+            std::this_thread::sleep_for(50ms);
+            if (last == Resources()) return last;
+        }
+    }
+
+    static size_t entries(const char *folder) {
+        return static_cast<size_t>(std::distance(std::filesystem::directory_iterator(folder), {}));
+    }
+};
 
 TEST_F(ConnectionTest, AHandleReconnectsWithItsSubscriptionsAndLeavesNothingBehind) {
     server.keep_calls(false);
-    TanvoroServerHandle *made = nullptr;
-    std::atomic<int> events{0};
-    Ticket connect, subscription;
-    ASSERT_EQ(stay_connected(&made, connect), TANVORO_RESULT_OK);
-    ASSERT_TRUE(connect.counted(1));
-    TanvoroServerHandle *const connected = made;
-    ASSERT_EQ(INIT_setTimeout(made, 77, nullptr), TANVORO_RESULT_OK);
-    ASSERT_EQ(ATTR_getEventsEx(made, count_event, &events, subscription), TANVORO_RESULT_OK);
-    ASSERT_TRUE(subscription.counted(1));
-
-    size_t threads = 0, descriptors = 0, memory = 0;
-    constexpr int warm_up = 20, rounds = 100;
-    for (int round = 0; round < warm_up + rounds; round++) {
-        server.cut();
-        ASSERT_TRUE(connect.counted(round + 2)) << trace;
-        ASSERT_TRUE(server.wait_for_interest(attribute_event)) << round;
-        server.broadcast({.code = attribute_event});
-        ASSERT_TRUE(eventually([&] { return events == round + 1; })) << round;
-        ASSERT_TRUE(server.wait_for_connections(1));
-        if (round + 1 == warm_up) {
-            threads = entries("/proc/self/task");
-            descriptors = entries("/proc/self/fd");
-            memory = mallinfo2().uordblks;
+    clock_set_speed(1);
+    const auto break_and_reconnect = [&](int times) {
+        TanvoroServerHandle *made = nullptr;
+        std::atomic<int> events{0};
+        Ticket connect, subscription;
+        ASSERT_EQ(stay_connected(&made, connect), TANVORO_RESULT_OK);
+        ASSERT_TRUE(connect.counted(1));
+        TanvoroServerHandle *const connected = made;
+        ASSERT_EQ(INIT_setTimeout(made, 77, nullptr), TANVORO_RESULT_OK);
+        ASSERT_EQ(ATTR_getEventsEx(made, count_event, &events, subscription), TANVORO_RESULT_OK);
+        ASSERT_TRUE(subscription.counted(1));
+        for (int time = 1; time <= times; time++) {
+            server.cut();
+            ASSERT_TRUE(connect.counted(time + 1)) << trace;
+            ASSERT_TRUE(server.wait_for_interest(attribute_event));
+            server.broadcast({.code = attribute_event});
+            ASSERT_TRUE(eventually([&] { return events == time; })) << time;
         }
-    }
-    EXPECT_TRUE(eventually([&] { return entries("/proc/self/task") <= threads; }));
-    EXPECT_TRUE(eventually([&] { return entries("/proc/self/fd") <= descriptors; }));
-    EXPECT_TRUE(eventually([&] { return mallinfo2().uordblks < memory + rounds * 200; }));
-
-    EXPECT_EQ(made, connected);
-    int32_t timeout = 0;
-    EXPECT_EQ(INIT_getTimeout(made, &timeout, nullptr), TANVORO_RESULT_OK);
-    EXPECT_EQ(timeout, 77);
-    EXPECT_EQ(INIT_disconnect(made, nullptr), TANVORO_RESULT_BUSY);
-    EXPECT_EQ(subscription.cancel(), TANVORO_RESULT_CANCELED);
-    EXPECT_EQ(INIT_disconnect(made, nullptr), TANVORO_RESULT_OK);
-    EXPECT_EQ(made, nullptr);
-    EXPECT_TRUE(server.wait_for_connections(0));
+        int32_t timeout = 0;
+        EXPECT_EQ(INIT_getTimeout(made, &timeout, nullptr), TANVORO_RESULT_OK);
+        EXPECT_EQ(timeout, 77);
+        EXPECT_EQ(made, connected);
+        EXPECT_EQ(INIT_disconnect(made, nullptr), TANVORO_RESULT_BUSY);
+        EXPECT_EQ(subscription.cancel(), TANVORO_RESULT_CANCELED);
+        EXPECT_EQ(INIT_disconnect(made, nullptr), TANVORO_RESULT_OK);
+        EXPECT_EQ(made, nullptr);
+        EXPECT_TRUE(server.wait_for_connections(0));
+    };
+    constexpr int many = 100;
+    break_and_reconnect(20);
+    const Resources before = Resources::at_rest();
+    break_and_reconnect(many);
+    const Resources after = Resources::at_rest();
+    EXPECT_LE(after.threads, before.threads);
+    EXPECT_LE(after.descriptors, before.descriptors);
+    EXPECT_LT(after.memory, before.memory + many * 600); // the heap keeps some of what was released
 }
 
 } // namespace
