@@ -194,6 +194,7 @@ TEST_F(Frame, SessionsAreOpenedWithTheHandlesCredentials) {
     const auto calls = server.received("JOBM_openSession");
     EXPECT_EQ(calls.at(0).text("username"), "operator");
     EXPECT_EQ(calls.at(0).text("password"), "secret");
+    EXPECT_TRUE(calls.at(0).sealed);
 
     EXPECT_EQ(JOBM_openSession(&operators.handle, nullptr, nullptr), TANVORO_RESULT_INVALID_HANDLE);
     TanvoroNBTicket ticket;

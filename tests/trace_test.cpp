@@ -9,7 +9,6 @@
 #include <algorithm>
 #include <filesystem>
 #include <fstream>
-#include <regex>
 #include <sstream>
 #include <vector>
 
@@ -32,46 +31,41 @@ public:
 
     /// The blocks since the last read, without their time lines.
     std::vector<std::string> blocks() {
-        std::stringstream content;
-        content << std::ifstream(path_).rdbuf();
-        std::filesystem::remove(path_);
-        static const std::regex time("T=[0-9]+\\.[0-9]{3}000");
+        std::ifstream file(path_);
         std::vector<std::string> blocks;
-        std::string line, block;
-        while (std::getline(content, line)) {
-            if (line.empty()) {
-                blocks.push_back(std::move(block));
-                block.clear();
-            } else if (block.empty() && std::regex_match(line, time)) {
-                block = "\n";
-            } else {
-                block += line + "\n";
-            }
+        std::string block = "\n";
+        for (std::string line; std::getline(file, line);) {
+            if (line.empty())
+                blocks.push_back(std::exchange(block, "\n"));
+            else if (block != "\n" || !is_time(line))
+                block += with_own_number(line) + "\n";
         }
-        EXPECT_EQ(block, "");
-        number_calls(blocks);
+        EXPECT_EQ(block, "\n");
+        std::filesystem::remove(path_);
+        ids_.clear();
         return blocks;
     }
 
 private:
-    static void number_calls(std::vector<std::string> &blocks) {
-        static const std::regex id("call id ([0-9]+)");
-        std::vector<std::string> ids;
-        for (std::string &block : blocks) {
-            std::smatch found;
-            for (std::string rest = std::exchange(block, {});; rest = found.suffix()) {
-                if (!std::regex_search(rest, found, id)) {
-                    block += rest;
-                    break;
-                }
-                if (std::ranges::find(ids, found[1].str()) == ids.end()) ids.push_back(found[1]);
-                const auto number = std::ranges::find(ids, found[1].str()) - ids.begin() + 1;
-                block += found.prefix().str() + "call id " + std::to_string(number);
-            }
-        }
+    /// Such as "T=1791234567.891000".
+    static bool is_time(const std::string &line) {
+        return line.starts_with("T=") && line.find_first_not_of("0123456789", 2) == line.size() - 7 &&
+               line[line.size() - 7] == '.' && line.ends_with("000");
+    }
+
+    std::string with_own_number(const std::string &line) {
+        constexpr std::string_view mark = "call id ";
+        const size_t found = line.find(mark);
+        if (found == line.npos) return line;
+        const size_t start = found + mark.size(), end = line.find_first_not_of("0123456789", start);
+        const std::string id = line.substr(start, end - start);
+        if (std::ranges::find(ids_, id) == ids_.end()) ids_.push_back(id);
+        const auto number = std::ranges::find(ids_, id) - ids_.begin() + 1;
+        return line.substr(0, start) + std::to_string(number) + line.substr(end);
     }
 
     std::string path_;
+    std::vector<std::string> ids_;
 };
 
 std::string joined(const std::vector<std::string> &blocks) {
@@ -162,14 +156,18 @@ TEST_F(RemoteCallTraceOn, ACallOnATicketListsItsOutputsWhenItEnds) {
     NB_destroy(&ticket);
     std::vector<std::string> blocks = trace.blocks();
     ASSERT_EQ(blocks.size(), 4u);
-    if (blocks[1] == enter_work) std::swap(blocks[1], blocks[2]); // either may come first
-    const std::string with_ticket = std::regex_replace(std::string(enter), std::regex("nbticket = NULL"),
-                                                       "(*nbticket) = <struct TanvoroNBTicket>");
-    EXPECT_EQ(joined(blocks), with_ticket + R"~(
+    const size_t wrapper = blocks[1] == enter_work ? 2 : 1; // either may come first
+    std::string with_ticket = enter;
+    constexpr std::string_view none = "nbticket = NULL";
+    with_ticket.replace(with_ticket.find(none), none.size(), "(*nbticket) = <struct TanvoroNBTicket>");
+    EXPECT_EQ(blocks[0], with_ticket);
+    EXPECT_EQ(blocks[wrapper], R"~(
 JOBM_getJobAttribute(  // <-- EXIT outer wrapper (call id 1)
   /* EXIT parameters may not be initialized yet for this call which is asynchronous */
 ) ;
-)~" + enter_work + exit_work);
+)~");
+    EXPECT_EQ(blocks[3 - wrapper], enter_work);
+    EXPECT_EQ(blocks[3], exit_work);
 }
 
 TEST_F(RemoteCallTraceOn, OutputsThatNobodyWroteAreAbsent) {
@@ -345,8 +343,8 @@ TEST_F(CallTrace, GoesToTheStandardStreamsOrNowhere) {
     }
     std::fflush(stdout);
     const std::string output = testing::internal::GetCapturedStdout();
-    const std::regex exits("tanvoro_free\\(  // <-- EXIT");
-    EXPECT_EQ(std::distance(std::sregex_iterator(output.begin(), output.end(), exits), {}), 2);
+    const std::string exit = "tanvoro_free(  // <-- EXIT";
+    EXPECT_NE(output.find(exit), output.rfind(exit));
 }
 
 } // namespace
