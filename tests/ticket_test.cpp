@@ -317,7 +317,11 @@ TEST_F(TicketTest, CancelsReachNestedCalls) {
         run([&] {
             bool woken = false;
             const auto wake = [](void *state) { *static_cast<bool *>(state) = true; };
-            { const CancelHook call(nb_current_ticket(), wake, &woken), without_ticket(-1, wake, &woken); }
+            {
+                const CancelHook call(nb_current_ticket(), wake, &woken), without_ticket(-1, wake, &woken);
+                TanvoroNBTicket again = canceled;
+                nb_cancel(&again);
+            }
             cleaned = !woken && nb_is_canceled(nullptr) && nb_block_until_canceled(nullptr) == 0;
             return 0;
         });
