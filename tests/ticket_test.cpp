@@ -5,8 +5,8 @@
 #include <gtest/gtest.h>
 
 #include <atomic>
-#include <csignal>
 #include <cstdlib>
+#include <filesystem>
 #include <new>
 #include <semaphore>
 #include <stdexcept>
@@ -61,6 +61,7 @@ struct Started {
     }
 };
 
+const auto nothing = [] { return 0; };
 const auto until_canceled = [] { return nb_block_until_canceled(nullptr); };
 
 template <class Function>
@@ -395,6 +396,19 @@ TEST_F(TicketTest, AThousandTicketsInFlight) {
     EXPECT_EQ(nb_server_handle_in_use(&server, 1), 0);
 }
 
+TEST_F(TicketTest, IdleThreadsAreReusedAndEndAfterAWhile) {
+    const auto threads = [] { return std::distance(std::filesystem::directory_iterator("/proc/self/task"), {}); };
+    const auto settle = [&] { // the clock runs so fast that a while is soon over
+        clock_set_speed(10'000);
+        while (threads() > 2) std::this_thread::yield(); // this one, and one of a sanitizer's
+        clock_set_speed(1);
+    };
+    settle();
+    for (int i = 0; i < 200; ++i) Started(nothing).end();
+    EXPECT_LT(threads(), 20);
+    settle();
+}
+
 TEST_F(TicketTest, IdsWrapAroundAndSkipLiveOnes) {
     nb_set_next_id(INT32_MAX);
     Started last(until_canceled), first(until_canceled);
@@ -432,8 +446,6 @@ TEST_F(TicketTest, PlainThreads) {
     Started(body).end();
     EXPECT_EQ(ticket, -1);
 }
-
-const auto nothing = [] { return 0; };
 
 /// Threads that never stop making calls.
 void make_noise(void (*call)()) {
