@@ -22,6 +22,21 @@ struct TextList {
     const char *operator[](int32_t index) const noexcept { return texts && index < count ? texts[index] : nullptr; }
 };
 
+/// The same for a list of records.
+template <class T>
+struct RecordList {
+    T **records = nullptr;
+    int32_t count = 0;
+
+    RecordList() = default;
+    RecordList(const RecordList &) = delete;
+    RecordList &operator=(const RecordList &) = delete;
+    ~RecordList() {
+        for (int32_t i = 0; records && i < count; i++) free_record(records[i]);
+        tanvoro_core_free(records);
+    }
+};
+
 /// A copy of the text on the core heap; NULL for NULL.
 inline char *copy_text(const char *text) {
     char *copy = tanvoro_core_strdup(text);

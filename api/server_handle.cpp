@@ -43,6 +43,11 @@ bool in_use(const TanvoroServerHandle &handle) noexcept {
     return tanvoro_check_for_existing_server_handle(&handle) || tanvoro_get_tshx(&handle);
 }
 
+bool is_connected(const TanvoroServerHandle *handle) noexcept {
+    const TanvoroServerHandleExtension *extension = tanvoro_get_tshx(handle);
+    return extension && extension->fubar == connection_up;
+}
+
 void prepare(TanvoroServerHandle &handle) noexcept {
     static char label[] = "INIT_connect...";
     handle = {};

@@ -22,6 +22,9 @@ inline constexpr int32_t uid_after_disconnect = -1027;
 /// Whether the record belongs to a connection, be it broken or not.
 bool in_use(const TanvoroServerHandle &handle) noexcept;
 
+/// Whether the record stands for a connection that is up.
+bool is_connected(const TanvoroServerHandle *handle) noexcept;
+
 /// Makes it a record that is being connected, whatever it held.
 void prepare(TanvoroServerHandle &handle) noexcept;
 

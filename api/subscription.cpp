@@ -67,13 +67,21 @@ void Subscription::receive(TanvoroConMessage *message, void *subscription) noexc
 }
 
 const char *MessageTexts::next() noexcept {
-    if (left_ == 0) return "";
-    const char *text = next_;
-    const size_t length = strnlen(text, left_);
-    const size_t taken = std::min(length + 1, left_);
-    next_ += taken;
-    left_ -= taken;
+    const char *text = rest();
+    pass(strnlen(text, left_) + 1);
     return text;
+}
+
+char MessageTexts::next_mark() noexcept {
+    const char mark = *rest();
+    pass(2);
+    return mark;
+}
+
+void MessageTexts::pass(size_t size) noexcept {
+    size = std::min(size, left_);
+    next_ += size;
+    left_ -= size;
 }
 
 } // namespace tanvoro

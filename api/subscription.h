@@ -111,7 +111,7 @@ private:
     Event event_{};
 };
 
-/// The NUL-terminated texts of a message's payload, one after another.
+/// The NUL-terminated texts of a message's payload, one after another. Nothing is read behind its end.
 class MessageTexts {
 public:
     explicit MessageTexts(const TanvoroConMessage &message) noexcept
@@ -121,8 +121,15 @@ public:
     bool more() const noexcept { return left_ > 0; }
     /// The next text, which may end with the payload; an empty one when there is none.
     const char *next() noexcept;
+    /// The next character, with the byte behind it; a NUL when there is none.
+    char next_mark() noexcept;
+    size_t left() const noexcept { return left_; }
+    /// What follows, for a trace.
+    const char *rest() const noexcept { return more() ? next_ : ""; }
 
 private:
+    void pass(size_t size) noexcept;
+
     const char *next_;
     size_t left_;
 };

@@ -2,7 +2,9 @@
 // of range keys, copies and frees keys and values, and follows the server's events.
 #include "api/memory.h"
 #include "api/subscription.h"
+#include "api/text.h"
 #include "bodies/attr.h"
+#include "platform/attribute_list.h"
 
 #include <cstdio>
 
@@ -23,10 +25,6 @@ constexpr BinaryWords binary_default_words[] = {
     {"true", "false"}, {"TRUE", "FALSE"}, {"True", "False"},
 };
 
-bool equal(const char *text, const char *other) noexcept {
-    return text && std::strcmp(text, other) == 0;
-}
-
 /// The pair that the text belongs to, NULL for any other text.
 const BinaryWords *find_words(const char *text) noexcept {
     for (const BinaryWords &words : binary_default_words)
@@ -35,14 +33,6 @@ const BinaryWords *find_words(const char *text) noexcept {
 }
 
 // ---- Defaults of range keys
-
-/// The first value of the entry that has one.
-const char *find_value(const TanvoroAttributes *attributes, const char *key) noexcept {
-    if (!attributes || !attributes->keys || !attributes->values) return nullptr;
-    for (int32_t i = 0; i < attributes->num_attributes; i++)
-        if (equal(attributes->keys[i], key) && attributes->values[i]) return attributes->values[i];
-    return nullptr;
-}
 
 constexpr char any_value[] = "*"; // the default of a key that takes every value of a range
 

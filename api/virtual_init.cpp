@@ -27,12 +27,6 @@ TanvoroResult connect_domain_user(ConnectRequest request, Patience patience, Tan
     return connect_new_handle(request, patience, place, ticket);
 }
 
-/// Whether the handle stands for a connection that is up.
-bool is_valid(const TanvoroServerHandle *handle) noexcept {
-    const TanvoroServerHandleExtension *extension = tanvoro_get_tshx(handle);
-    return extension && extension->fubar == connection_up;
-}
-
 /// A call of the connection that changes how the server treats it.
 int32_t ask(const TanvoroServerHandle &handle, const char *name, TanvoroNBTicket *ticket, Buffer *reply = nullptr) {
     return connection_call(
@@ -148,7 +142,7 @@ TanvoroResult trpc_blocking_INIT_forceDisconnect(TanvoroServerHandle *handle) {
 // ---- The state of a connection and its server
 
 TanvoroResult trpc_blocking_INIT_handleIsValid(TanvoroServerHandle *handle, TanvoroNBTicket *) {
-    return is_valid(handle) ? TANVORO_RESULT_OK : TANVORO_RESULT_INVALID_HANDLE;
+    return is_connected(handle) ? TANVORO_RESULT_OK : TANVORO_RESULT_INVALID_HANDLE;
 }
 
 TanvoroResult trpc_blocking_INIT_serverIsReady(TanvoroServerHandle *handle, TanvoroNBTicket *nbticket) {
@@ -175,7 +169,7 @@ TanvoroResult trpc_blocking_INIT_waitForServerReady(TanvoroServerHandle **handle
             if (nb_is_canceled(connect_nbticket)) return TANVORO_RESULT_CANCELED;
         }
         TanvoroServerHandle *server = handle ? __atomic_load_n(handle, __ATOMIC_ACQUIRE) : nullptr;
-        if (connected > 0 && is_valid(server)) {
+        if (connected > 0 && is_connected(server)) {
             const TanvoroResult result = trpc_blocking_INIT_serverIsReady(server, nullptr);
             if (result == TANVORO_RESULT_OK) return result;
             tanvoro_trace("INIT_waitForServerReady (iter %d): server is not ready (%d)\n", pass, result);

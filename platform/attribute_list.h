@@ -2,7 +2,6 @@
 // made.
 #pragma once
 
-#include "platform/owner.h"
 #include <tanvoro/common.h>
 
 #include <algorithm>
@@ -30,10 +29,10 @@ inline auto entries(const TanvoroAttributes *list) noexcept {
            });
 }
 
-/// The value of the first entry with this key; NULL when there is none.
+/// The first value that the list has for a key; NULL when there is none.
 inline const char *find_value(const TanvoroAttributes *list, std::string_view key) noexcept {
     for (const Attribute &entry : entries(list))
-        if (entry.key == key) return entry.value;
+        if (entry.key == key && entry.value) return entry.value;
     return nullptr;
 }
 
@@ -55,8 +54,6 @@ public:
                    static_cast<int32_t>(keys_.size())};
         return &record_;
     }
-    /// A deep copy.
-    RecordOwner<TanvoroAttributes> copy() { return RecordOwner<TanvoroAttributes>(copy_record(get())); }
 
 private:
     std::vector<char *> keys_;
