@@ -1,0 +1,220 @@
+// Waiting for what an action brings about: the job that it creates, or the end of a rip.
+//
+// A wait watches the job events through a subscription of its own, on a ticket of its own. It begins before the
+// action is sent, so that nothing is missed:
+//
+//     the caller's worker thread         the watch's worker thread        the connection's message thread
+//     ──────────────────────────         ─────────────────────────        ───────────────────────────────
+//     starts the watch            ──▶    subscribes
+//     waits until it stands       ◀──    reports the first progress
+//     sends the action                   waits for its cancel             looks at each event
+//     waits for the watch's end          ends                      ◀──    has seen the outcome: cancels the watch
+//     ends the watch              ──▶    stops listening           ──▶    no event is being looked at
+//
+// The watch's ticket is all that they wait on. What the message thread finds out is read only after the watch has
+// ended, and so needs no lock. The caller's cancel ends its own waits, and thereby the watch; a lost connection
+// brings no more events, so the caller looks for that now and then. Ripping a job watches it twice: for the job
+// that the rip creates, and for the end of the rip when there is none.
+#include "api/memory.h"
+#include "api/pause.h"
+#include "api/server_handle.h"
+#include "api/text.h"
+#include "bodies/jobm.h"
+#include "platform/attribute_list.h"
+#include <tanvoro/jobm.h>
+#include <tanvoro/nb.h>
+
+#include <functional>
+#include <string>
+#include <utility>
+
+namespace tanvoro {
+
+namespace {
+
+class Watch {
+public:
+    enum class Verdict {
+        GoOn,
+        SoonOver, // the outcome comes within a moment, or never
+        Over,
+    };
+    /// Looks at a job event, on the connection's message thread.
+    using Look = std::function<Verdict(const TanvoroJobEvent &event)>;
+
+    Watch(TanvoroSessionHandle *session, Look look) : session_(session), look_(std::move(look)) {}
+    ~Watch() {
+        if (started_) NB_cancel_block_destroy(&ticket_);
+    }
+    Watch(const Watch &) = delete;
+    Watch &operator=(const Watch &) = delete;
+
+    /// From its success on, no event is missed.
+    TanvoroResult start() {
+        const TanvoroResult result = JOBM_getEventsEx(session_, false, receive, this, &ticket_);
+        if (result != TANVORO_RESULT_OK) return result;
+        started_ = true;
+        uid_ = read_shared(session_->server_handle->uid);
+        if (nb_wait_for_progress(&ticket_, 0.1f, 1, 0) == 0) return TANVORO_RESULT_OK;
+        TanvoroResult end = TANVORO_RESULT_PENDING;
+        nb_check_progress(&ticket_, nullptr, nullptr, &end);
+        return end == TANVORO_RESULT_PENDING ? TANVORO_RESULT_CANCELED : end;
+    }
+
+    /// Returns when the watch is over or the caller's ticket is canceled.
+    TanvoroResult wait(TanvoroNBTicket *caller) {
+        constexpr int32_t moment = 1; // second
+        bool last_moment = false;
+        while (nb_wait_on_nbt_or_cancel_or_timeout(&ticket_, caller, moment) == TANVORO_RESULT_TIMEOUT) {
+            if (!is_connected(session_->server_handle) || read_shared(session_->server_handle->uid) != uid_) {
+                do_not_repeat(); // the action has been carried out
+                return TANVORO_RESULT_CONNECTION_FAILED;
+            }
+            if (std::exchange(last_moment, soon_over_.load())) break;
+        }
+        return TANVORO_RESULT_OK;
+    }
+
+private:
+    static void MSWSTDCALL receive(TanvoroJobEvent *event, void *watch) {
+        auto &self = *static_cast<Watch *>(watch);
+        const Verdict verdict = self.look_(*event);
+        if (verdict == Verdict::SoonOver) self.soon_over_ = true;
+        if (verdict == Verdict::Over) NB_cancel(&self.ticket_);
+    }
+
+    TanvoroSessionHandle *session_;
+    const Look look_;
+    TanvoroNBTicket ticket_ = {-1, nullptr};
+    bool started_ = false;
+    int32_t uid_ = 0;
+    std::atomic<bool> soon_over_{false};
+};
+
+using Verdict = Watch::Verdict;
+
+/// Stores an id in the program's buffer, if there is one. An id that is too long would name another job when cut.
+TanvoroResult store_id(const std::string &id, char *place) {
+    if (!place) return TANVORO_RESULT_OK;
+    const bool fits = id.size() < TANVORO_JOB_ID_MAX;
+    std::strcpy(place, fits ? id.c_str() : "");
+    return fits ? TANVORO_RESULT_OK : TANVORO_RESULT_PROTOCOL_ERROR;
+}
+
+// ---- The job that an action creates
+
+bool creates_job(TanvoroJobAction action, const TanvoroServerHandle *server) noexcept {
+    if (action == TANVORO_JOBACTION_DUPLICATE) return true;
+    if (action != TANVORO_JOBACTION_RIP && action != TANVORO_JOBACTION_PRINT_AND_HOLD) return false;
+    const TanvoroServerHandleExtension *extension = tanvoro_get_tshx(server);
+    return !extension || read_shared(extension->rip_and_hold_generates_new_job);
+}
+
+bool has_no_pages(TanvoroSessionHandle *session, const char *job_id) {
+    char *text = nullptr;
+    const TanvoroResult result = JOBM_getJobAttribute(session, job_id, "num pages", &text, nullptr);
+    const BlockOwner<char> owner(text);
+    int32_t pages = 0;
+    return result == TANVORO_RESULT_OK && read_number(text, pages) && pages == 0;
+}
+
+/// Looks for the job that an action makes of another one, and for signs that there will be none.
+Verdict look_for_new_job(TanvoroSessionHandle *session, const char *job_id, const TanvoroJobEvent &event,
+                         std::string &new_id) {
+    const bool watched = equal(event.job_id, job_id);
+    if (event.event_type == TANVORO_JOBEVENTTYPE_DELETED && watched) return Verdict::SoonOver;
+    if (event.event_type != TANVORO_JOBEVENTTYPE_NEW_JOB && event.event_type != TANVORO_JOBEVENTTYPE_CHANGED)
+        return Verdict::GoOn;
+    for (const auto &[key, value, locked, nested] : entries(event.attributes)) {
+        if (!value) continue;
+        if (watched && ((key == "pdl error" && *value) || (key == "has been canceled?" && equal(value, "yes"))))
+            return Verdict::Over;
+        const bool done =
+            watched && key == "status" && (equal(value, "done ripping") || equal(value, "done printing"));
+        const bool origin = (key == "original job ID" || key == "parent job ID") && equal(value, job_id);
+        if (!origin && !(done && has_no_pages(session, job_id))) continue;
+        new_id = event.job_id;
+        return Verdict::Over;
+    }
+    return Verdict::GoOn;
+}
+
+/// Carries the action out and finds the job that it leaves: a new one, the same one, or none when it has failed.
+TanvoroResult perform_and_find(TanvoroSessionHandle *session, TanvoroJobAction action, const char *job_id,
+                               std::string &new_id, TanvoroNBTicket *ticket) {
+    if (!creates_job(action, session->server_handle)) {
+        new_id = job_id;
+        return JOBM_performAction(session, &job_id, 1, action, nullptr);
+    }
+    Watch watch(session,
+                [&](const TanvoroJobEvent &event) { return look_for_new_job(session, job_id, event, new_id); });
+    TanvoroResult result = watch.start();
+    if (result == TANVORO_RESULT_OK) result = JOBM_performAction(session, &job_id, 1, action, nullptr);
+    return result == TANVORO_RESULT_OK ? watch.wait(ticket) : result;
+}
+
+// ---- The end of a rip
+
+bool is_spooled(TanvoroSessionHandle *session, const char *job_id) {
+    char *status = nullptr;
+    trpc_blocking_JOBM_getJobAttribute(session, job_id, "status", &status, nullptr);
+    const BlockOwner<char> owner(status);
+    return equal(status, "done spooling");
+}
+
+Verdict look_for_end_of_rip(const char *job_id, const TanvoroJobEvent &event) {
+    if (!equal(event.job_id, job_id)) return Verdict::GoOn;
+    if (event.event_type == TANVORO_JOBEVENTTYPE_DELETED) return Verdict::Over;
+    const char *status = find_value(event.attributes, "status");
+    return !status || equal(status, "waiting to rip") || equal(status, "ripping") ? Verdict::GoOn : Verdict::Over;
+}
+
+} // namespace
+
+TanvoroResult trpc_blocking_JOBM_performActionAndWaitForNewJobID(TanvoroSessionHandle *session,
+                                                                 TanvoroJobAction action, const char *job_id,
+                                                                 char *new_job_id, TanvoroNBTicket *nbticket) {
+    if (!job_id) return TANVORO_RESULT_PARAMETER_MAY_NOT_BE_NULL;
+    std::string new_id;
+    const TanvoroResult result = perform_and_find(session, action, job_id, new_id, nbticket);
+    const TanvoroResult stored = store_id(new_id, new_job_id);
+    return result == TANVORO_RESULT_OK ? stored : result;
+}
+
+TanvoroResult trpc_blocking_JOBM_ripJob(TanvoroSessionHandle *session, const char *job_id, char *new_job_id,
+                                        TanvoroNBTicket *nbticket) {
+    if (!job_id) return TANVORO_RESULT_PARAMETER_MAY_NOT_BE_NULL;
+    Watch rip(session, [&](const TanvoroJobEvent &event) { return look_for_end_of_rip(job_id, event); });
+    TanvoroResult result = rip.start();
+    if (result != TANVORO_RESULT_OK) return result;
+    std::string new_id;
+    result = perform_and_find(session, TANVORO_JOBACTION_RIP, job_id, new_id, nbticket);
+    if (result == TANVORO_RESULT_OK && (new_id.empty() || new_id == job_id)) result = rip.wait(nbticket);
+    const TanvoroResult stored = store_id(new_id, new_job_id);
+    return result == TANVORO_RESULT_OK ? stored : result;
+}
+
+TanvoroResult trpc_blocking_JOBM_recallAndRerip(TanvoroSessionHandle *session, const char *job_id, uint8_t release,
+                                                uint8_t queued, TanvoroNBTicket *nbticket) {
+    if (!job_id) return TANVORO_RESULT_PARAMETER_MAY_NOT_BE_NULL;
+    constexpr Milliseconds pause_time(100);
+    constexpr int32_t pauses_per_second = 10;
+    const int32_t limit = read_shared(session->server_handle->timeout_seconds);
+    for (const TanvoroJobAction action : {TANVORO_JOBACTION_PRESS_RECALL, TANVORO_JOBACTION_REMOVE_RASTER})
+        trpc_blocking_JOBM_performActionForSingleJob(session, action, job_id, nullptr);
+
+    for (int32_t pauses = 0; !is_spooled(session, job_id);) {
+        if (!is_connected(session->server_handle)) return TANVORO_RESULT_CONNECTION_FAILED;
+        if (!pause(nbticket, pause_time)) return TANVORO_RESULT_CANCELED;
+        if (++pauses / pauses_per_second > limit && limit > 0) return TANVORO_RESULT_TIMEOUT;
+    }
+    if (release) {
+        AttributeList settings, list;
+        settings.add("job release state", "production").add("queued for printing?", queued ? "yes" : "no");
+        list.add("post rip settings", nullptr, false, settings.get());
+        trpc_blocking_JOBM_setJobAttributes(session, job_id, list.get(), nullptr);
+    }
+    return trpc_blocking_JOBM_performAction(session, &job_id, 1, TANVORO_JOBACTION_RIP, nullptr);
+}
+
+} // namespace tanvoro
