@@ -1,5 +1,6 @@
 #include "platform/client_end.h"
 
+#include "platform/dial.h"
 #include "platform/ticket.h"
 
 namespace tanvoro {
@@ -94,9 +95,6 @@ int32_t ClientEnd::call(const RemoteCall &call, Buffer &reply) {
     Sitting place(*this, silence.count() > 0 ? silence : default_silence);
     CancelHook hook(call.ticket ? call.ticket->ticket_id : -1, cancel, &place.call);
     Exchange exchange{call.request, after(call.timeout_seconds), !call.one_way, call.sealed, call.ticket};
-    if (call.sealed || seals_everything())
-        if (int32_t failure = secure(place.call, exchange.end)) return failure;
-
     FrameStart start(FrameType::Call, place.call.id, 0, call.one_way ? frame_one_way : 0);
     start.put(call.major).put(call.minor).put_text(call.name).put_text(call.fingerprint ? call.fingerprint : "");
     int32_t status = make(exchange, place.call, start);
@@ -113,13 +111,14 @@ int32_t ClientEnd::set_interest(int32_t code, int32_t change, bool wait) {
     return make({.end = wait ? never : at_once, .answered = wait}, place.call, start);
 }
 
-/// Makes sure that there is a session to seal frames in. 0 or a CallFailure.
+/// Makes the session for sealed frames, unless another thread has made it. 0 or a CallFailure.
 int32_t ClientEnd::secure(Call &call, Moment end) {
     std::unique_lock lock(mutex_);
-    wait_until(secured_, lock, end, [&] { return security_ != Security::Underway || call.done || lost(); });
-    if (security_ == Security::Done) return 0;
-    if (security_ == Security::Underway) return failure_of(call);
-    security_ = Security::Underway;
+    if (securing_) {
+        wait_until(secured_, lock, end, [&] { return !securing_ || call.done || lost(); });
+        return securing_ ? failure_of(call) : 0;
+    }
+    securing_ = true;
     lock.unlock();
     int32_t status = call_no_reply;
     try {
@@ -127,7 +126,7 @@ int32_t ClientEnd::secure(Call &call, Moment end) {
     } catch (const std::exception &) { // no memory, or an OpenSSL that cannot do it
     }
     lock.lock();
-    security_ = status == 0 ? Security::Done : Security::None;
+    securing_ = false;
     secured_.notify_all();
     return status;
 }
@@ -156,7 +155,11 @@ int32_t ClientEnd::shake_hands(Call &call, Moment end) {
 /// Sends a frame and waits for its answer, if there is to be one. The status that the server sent, or a
 /// CallFailure.
 int32_t ClientEnd::make(const Exchange &exchange, Call &call, FrameStart &start) {
-    Sent sent = send(start, exchange.body, {exchange.end, &call, exchange.sealed});
+    Sent sent;
+    while ((sent = send(start, exchange.body, {exchange.end, &call, exchange.sealed})) == Sent::Unsealed) {
+        if (int32_t failure = secure(call, exchange.end)) return failure;
+        start.set_id(call.id);
+    }
     if (sent == Sent::Yes && !exchange.answered) return 0;
     std::unique_lock lock(mutex_);
     if (sent != Sent::Yes) return failure_of(call);
@@ -183,6 +186,16 @@ int32_t ClientEnd::make(const Exchange &exchange, Call &call, FrameStart &start)
 /// Why a call has ended without an answer. Needs the lock.
 int32_t ClientEnd::failure_of(const Call &call) const noexcept {
     return call.canceled ? call_canceled : lost() ? call_link_lost : call_timed_out;
+}
+
+bool ClientEnd::move_to_pipe(const char *name) {
+    if (moved_.exchange(true)) return stream()->pipe();
+    std::shared_ptr<Stream> next = dial_pipe(name, admission_.token, clock_now() + default_silence);
+    if (!next) {
+        moved_ = false;
+        return false;
+    }
+    return expect_move(std::move(next)) && move_writing();
 }
 
 void ClientEnd::cancel(void *state) noexcept {
@@ -226,6 +239,7 @@ bool ClientEnd::handle(Frame &frame) {
         return true;
     }
     case FrameType::Message: return handle_message(frame);
+    case FrameType::Moved: return true;
     default: return false;
     }
 }

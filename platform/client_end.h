@@ -25,7 +25,8 @@ public:
     using Link::seals_everything;
     int32_t con_handle() const noexcept { return admission_.con_handle; }
     bool asleep() const noexcept { return asleep_; }
-    bool server_is_local() noexcept { return stream().local(); }
+    /// Goes on over the local pipe of that name. false when that cannot be done, which changes nothing.
+    bool move_to_pipe(const char *name);
 
     std::shared_ptr<Channel> channel() {
         std::lock_guard lock(mutex_);
@@ -72,10 +73,10 @@ private:
     std::shared_ptr<Channel> channel_;
     FingerprintTable fingerprints_;
 
-    enum class Security { None, Underway, Done };
-    Security security_ = Security::None; // whether there is a session for sealed frames
+    bool securing_ = false; // a thread makes the session for sealed frames
     std::condition_variable secured_;
     std::atomic<bool> asleep_{false};
+    std::atomic<bool> moved_{false};
 
     std::vector<std::unique_ptr<Call>> calls_; // as many as have ever run at once
     uint32_t last_id_ = 0;

@@ -3,6 +3,7 @@
 
 #include "platform/client_end.h"
 #include "platform/dial.h"
+#include "platform/thread.h"
 #include "platform/ticket.h"
 
 #include <algorithm>
@@ -34,12 +35,12 @@ struct Connections {
     std::mutex mutex;
     std::unordered_map<int32_t, Open> open;
     std::unordered_map<const TanvoroServerHandle *, Bound> bound;
-    int32_t last_uid = 0;
 };
 
+std::atomic<int32_t> last_uid{0};
+
 Connections &connections() {
-    static auto *all = new Connections; // threads may look here while the program ends
-    return *all;
+    return process_wide<Connections>();
 }
 
 EndPointer find_end(int32_t uid) noexcept {
@@ -71,10 +72,10 @@ int32_t tanvoro_trpc_io_initialize(const char *host, int32_t port, int32_t *vers
     if (version) *version = dialed.admission.version;
 
     auto end = std::make_shared<ClientEnd>(std::move(dialed.stream), std::move(dialed.frames), dialed.admission);
+    end->uid = ++last_uid;
     Connections &all = connections();
     {
         std::lock_guard lock(all.mutex);
-        end->uid = ++all.last_uid;
         all.open[end->uid] = {end, dialed.address, dialed.address_length};
     }
     end->start();
@@ -194,22 +195,24 @@ int32_t trpc_client_fingerprint_lookup(const TanvoroServerHandle *handle, const 
 
 int32_t init_he_is_me(const TanvoroServerHandle *handle) noexcept {
     EndPointer end = find_end(handle);
-    return end && end->server_is_local();
+    return end && end->stream()->local();
 }
 
-int32_t trpc_dpipe_init(int32_t, const char *) {
-    return -1;
+int32_t trpc_dpipe_init(int32_t uid, const char *name) {
+    EndPointer end = find_end(uid);
+    return end && name && end->move_to_pipe(name) ? 0 : -1;
 }
 
-int32_t tanvoro_is_pipe(const TanvoroServerHandle *) noexcept {
-    return 0;
+int32_t tanvoro_is_pipe(const TanvoroServerHandle *handle) noexcept {
+    EndPointer end = find_end(handle);
+    return end && end->stream()->pipe();
 }
 
 int32_t tanvoro_get_connection_address(int32_t uid, const sockaddr **address, int32_t *length) noexcept {
     Connections &all = connections();
     std::lock_guard lock(all.mutex);
     auto place = all.open.find(uid);
-    if (place == all.open.end() || place->second.address_length == 0) return -1;
+    if (place == all.open.end() || place->second.end->stream()->pipe()) return -1;
     *address = reinterpret_cast<const sockaddr *>(&place->second.address);
     *length = static_cast<int32_t>(place->second.address_length);
     return 0;

@@ -9,6 +9,8 @@
 #include <netdb.h>
 #include <optional>
 #include <string>
+#include <sys/un.h>
+#include <unistd.h>
 #include <vector>
 
 namespace tanvoro {
@@ -152,6 +154,27 @@ Dialed dial(const Dial &call) {
     else
         dialed.failure = dialed.admission.refusal;
     return dialed;
+}
+
+std::shared_ptr<Stream> dial_pipe(const char *name, const Token &token, Moment end) {
+    sockaddr_un address;
+    if (!pipe_address(name, address)) return nullptr;
+    Descriptor socket = connect_socket(reinterpret_cast<sockaddr *>(&address), sizeof address, end, nullptr);
+    // Anybody can leave a pipe of that name; only the user's own server, or the system's, gets the connection.
+    ucred peer{};
+    socklen_t length = sizeof peer;
+    if (!socket || ::getsockopt(socket.get(), SOL_SOCKET, SO_PEERCRED, &peer, &length) != 0 ||
+        (peer.uid != ::geteuid() && peer.uid != 0))
+        return nullptr;
+    auto stream = std::make_shared<Stream>(std::move(socket));
+    FrameStart hello = hello_frame({.moves = token});
+    FrameReader frames;
+    Frame answer;
+    Admission admission;
+    bool admitted = write_frame(*stream, hello, end, nullptr) &&
+                    read_frame(*stream, frames, answer, end, nullptr) && read_welcome(answer, admission) &&
+                    admission.refusal == 0;
+    return admitted ? stream : nullptr;
 }
 
 } // namespace tanvoro

@@ -19,29 +19,53 @@ constexpr int moment = 1; // milliseconds
 
 EventLoop &EventLoop::instance() {
     // Never destroyed: its thread may outlive every static object of the program.
-    static EventLoop *loop = new EventLoop;
+    alignas(EventLoop) static char memory[sizeof(EventLoop)];
+    static EventLoop *loop = [] {
+        // A child made by fork must know every socket that it has to close, so nobody changes the loop meanwhile.
+        static EventLoop *parent = nullptr;
+        parent = new (memory) EventLoop;
+        pthread_atfork([] { parent->mutex_.lock(); }, [] { parent->mutex_.unlock(); },
+                       [] {
+                           parent->forsake_all();
+                           new (memory) EventLoop;
+                       });
+        return parent;
+    }();
     return *loop;
 }
 
-EventLoop::EventLoop() : epoll_(::epoll_create1(EPOLL_CLOEXEC)), wake_(::eventfd(0, EFD_CLOEXEC | EFD_NONBLOCK)) {
+void EventLoop::forsake_all() noexcept {
+    for (const auto &[key, watched] : watched_)
+        if (std::shared_ptr<Watched> alive = watched.lock()) alive->forsake();
+    epoll_ = Descriptor();
+    wake_ = Descriptor();
+}
+
+/// Needs the lock.
+void EventLoop::start() {
+    Descriptor epoll(::epoll_create1(EPOLL_CLOEXEC));
+    Descriptor wake(::eventfd(0, EFD_CLOEXEC | EFD_NONBLOCK));
     epoll_event event{};
     event.events = EPOLLIN;
-    if (epoll_ < 0 || wake_ < 0 || ::epoll_ctl(epoll_, EPOLL_CTL_ADD, wake_, &event) != 0)
+    if (!epoll || !wake || ::epoll_ctl(epoll.get(), EPOLL_CTL_ADD, wake.get(), &event) != 0)
         throw std::system_error(errno, std::generic_category(), "epoll");
-    start_thread([this] { run(); });
+    start_thread([this] { run(); }); // which begins when the lock is free
+    epoll_ = std::move(epoll);
+    wake_ = std::move(wake);
 }
 
 uint64_t EventLoop::add(int descriptor, std::weak_ptr<Watched> watched) {
     uint64_t key;
     {
         std::lock_guard lock(mutex_);
+        if (!epoll_) start();
         key = ++last_key_;
         watched_.emplace(key, std::move(watched));
     }
     epoll_event event{};
     event.events = EPOLLONESHOT;
     event.data.u64 = key;
-    if (::epoll_ctl(epoll_, EPOLL_CTL_ADD, descriptor, &event) != 0) {
+    if (::epoll_ctl(epoll_.get(), EPOLL_CTL_ADD, descriptor, &event) != 0) {
         int error = errno;
         std::lock_guard lock(mutex_);
         watched_.erase(key);
@@ -54,12 +78,12 @@ void EventLoop::watch(int descriptor, uint64_t key, bool read, bool write) noexc
     epoll_event event{};
     event.events = EPOLLONESHOT | (read ? EPOLLIN | EPOLLRDHUP : 0u) | (write ? EPOLLOUT : 0u);
     event.data.u64 = key;
-    ::epoll_ctl(epoll_, EPOLL_CTL_MOD, descriptor, &event);
+    ::epoll_ctl(epoll_.get(), EPOLL_CTL_MOD, descriptor, &event);
 }
 
 void EventLoop::remove(int descriptor, uint64_t key) noexcept {
     epoll_event event{};
-    ::epoll_ctl(epoll_, EPOLL_CTL_DEL, descriptor, &event);
+    ::epoll_ctl(epoll_.get(), EPOLL_CTL_DEL, descriptor, &event);
     std::lock_guard lock(mutex_);
     watched_.erase(key);
 }
@@ -73,7 +97,7 @@ void EventLoop::attend(std::weak_ptr<Watched> watched) {
     }
     uint64_t one = 1;
     if (wake) [[maybe_unused]]
-        ssize_t written = ::write(wake_, &one, sizeof one);
+        ssize_t written = ::write(wake_.get(), &one, sizeof one);
 }
 
 std::shared_ptr<Watched> EventLoop::find(uint64_t key) {
@@ -107,12 +131,12 @@ void EventLoop::run() noexcept {
             attending = !attended_.empty();
             sleeping_ = !attending;
         }
-        int count = ::epoll_wait(epoll_, events, std::size(events), attending ? moment : -1);
+        int count = ::epoll_wait(epoll_.get(), events, std::size(events), attending ? moment : -1);
         for (int i = 0; i < count; ++i) {
             uint64_t key = events[i].data.u64;
             if (key == 0) {
                 uint64_t woken;
-                [[maybe_unused]] ssize_t read = ::read(wake_, &woken, sizeof woken);
+                [[maybe_unused]] ssize_t read = ::read(wake_.get(), &woken, sizeof woken);
             } else if (std::shared_ptr<Watched> watched = find(key))
                 watched->ready((events[i].events & ~(EPOLLIN | EPOLLRDHUP)) != 0);
         }

@@ -2,6 +2,8 @@
 // no polling.
 #pragma once
 
+#include "platform/stream.h"
+
 #include <cstdint>
 #include <memory>
 #include <mutex>
@@ -10,7 +12,7 @@
 
 namespace tanvoro {
 
-/// Somebody with a socket. All this runs on the loop's thread and must not block.
+/// Somebody with a socket. What the loop calls must not block.
 class Watched {
 public:
     virtual ~Watched() = default;
@@ -18,14 +20,16 @@ public:
     virtual void ready(bool writable) = 0;
     /// A moment has passed since EventLoop::attend(). true when the loop need not ask again.
     virtual bool settle() = 0;
+    /// This is a child made by fork: the socket is the parent's. It is closed here, without a word to the peer.
+    virtual void forsake() noexcept = 0;
 };
 
 class EventLoop {
 public:
-    /// The process's loop; its thread starts with the first use.
+    /// The process's loop; its thread starts with the first socket.
     static EventLoop &instance();
 
-    /// Makes a socket known. The key names it from now on.
+    /// Makes a socket known. The key, which is never 0, names it from now on.
     uint64_t add(int descriptor, std::weak_ptr<Watched> watched);
     /// Reports the next time that the socket can be read or written, once. Both false: no report.
     void watch(int descriptor, uint64_t key, bool read, bool write) noexcept;
@@ -36,13 +40,15 @@ public:
     void attend(std::weak_ptr<Watched> watched);
 
 private:
-    EventLoop();
+    EventLoop() = default;
+    void start();
     void run() noexcept;
     void settle_all();
     std::shared_ptr<Watched> find(uint64_t key);
+    void forsake_all() noexcept;
 
-    int epoll_;
-    int wake_; // an eventfd
+    Descriptor epoll_;
+    Descriptor wake_; // an eventfd
     std::mutex mutex_;
     uint64_t last_key_ = 0;
     std::unordered_map<uint64_t, std::weak_ptr<Watched>> watched_;

@@ -66,6 +66,7 @@ public:
     /// A text with its length before it; what does not fit is cut.
     FrameStart &put_text(std::string_view text) noexcept;
 
+    void set_id(uint32_t id) noexcept { header_.id = id; }
     /// The bytes to send in front of a body of this length.
     std::span<const uint8_t> bytes(size_t body = 0) noexcept;
 
@@ -115,7 +116,7 @@ struct Frame {
     std::span<const uint8_t> head;
     std::span<const uint8_t> body;
     Buffer *owned = nullptr; // the buffer that holds nothing but the body, when there is one
-    bool sealed = false;     // came inside the inner TLS session
+    bool sealed = false;     // nobody on the way could read it
 
     /// Puts the body, with a NUL behind it, into a buffer. It is not copied when it has a buffer of its own.
     TANVORO_CORE_API void take_body(Buffer &target);

@@ -20,23 +20,84 @@ void empty(Buffer &buffer) noexcept {
 
 } // namespace
 
-Link::Link(std::unique_ptr<Stream> stream, FrameReader frames)
-    : stream_(std::move(stream)), frames_(std::move(frames)), heard_(clock_now()) {}
+Link::Link(std::shared_ptr<Stream> stream, FrameReader frames)
+    : in_(stream), out_(std::move(stream)), frames_(std::move(frames)), heard_(clock_now()) {}
 
 Link::~Link() {
-    if (key_ != 0) EventLoop::instance().remove(stream_->descriptor(), key_);
+    for (Stream *stream : {in_.get(), out_.get(), next_.get()})
+        if (stream && stream->key != 0)
+            EventLoop::instance().remove(stream->descriptor(), std::exchange(stream->key, 0));
 }
 
 void Link::start() {
-    key_ = EventLoop::instance().add(stream_->descriptor(), weak_from_this());
+    in_->key = EventLoop::instance().add(in_->descriptor(), weak_from_this());
     idle_ = watched_ = true;
     watch();
 }
 
 /// Tells the event loop what to watch for.
 void Link::watch() noexcept {
-    std::lock_guard lock(watch_mutex_);
-    EventLoop::instance().watch(stream_->descriptor(), key_, watched_, stuck_);
+    EventLoop &loop = EventLoop::instance();
+    std::lock_guard lock(streams_mutex_);
+    loop.watch(in_->descriptor(), in_->key, watched_, stuck_ && in_ == out_);
+    if (in_ != out_) loop.watch(out_->descriptor(), out_->key, false, stuck_);
+}
+
+void Link::forsake() noexcept {
+    lost_ = true;
+    for (Stream *stream : {in_.get(), out_.get(), next_.get()})
+        if (stream) stream->forsake();
+}
+
+// ---- Moving
+
+bool Link::expect_move(std::shared_ptr<Stream> next) {
+    std::lock_guard lock(streams_mutex_);
+    if (next_) return false;
+    next->key = EventLoop::instance().add(next->descriptor(), weak_from_this());
+    next_ = std::move(next);
+    return true;
+}
+
+void Link::leave_stream() noexcept {
+    std::lock_guard lock(streams_mutex_);
+    in_ = out_ = nullptr;
+}
+
+/// Puts the next stream in the place of the one that a side has done with.
+void Link::replace(std::shared_ptr<Stream> &side) {
+    std::lock_guard lock(streams_mutex_);
+    std::shared_ptr<Stream> old = std::exchange(side, next_);
+    if (in_ != out_) return;
+    EventLoop::instance().remove(old->descriptor(), std::exchange(old->key, 0));
+    next_ = nullptr;
+}
+
+bool Link::move_writing() {
+    std::unique_lock lock(out_mutex_);
+    wait_until(out_free_, lock, never, [&] { return !writing_ || lost_; });
+    if (lost_) return false;
+    writing_ = true;
+    bool alive = take_queue();
+    lock.unlock();
+    FrameStart moved(FrameType::Moved);
+    std::array<std::span<const uint8_t>, 2> pieces{sending_.bytes().subspan(sent_), moved.bytes()};
+    alive = alive && write(pieces, never, nullptr) && keep(pieces);
+    lock.lock();
+    replace(out_);
+    write_queue(lock);
+    if (!alive) fail();
+    return alive;
+}
+
+/// The other end has said its last word on this stream.
+bool Link::move_reading() {
+    {
+        std::lock_guard lock(streams_mutex_);
+        if (!next_ || in_ == next_) return false; // nobody has prepared for that
+    }
+    replace(in_);
+    return true;
 }
 
 /// Has the event loop look after the link when nobody has come back to it after a moment.
@@ -67,7 +128,11 @@ void Link::fail() noexcept {
         for (Seat *seat : waiting_) seat->signal.notify_all();
         if (reader_) reader_->interrupt.raise();
     }
-    stream_->cut();
+    {
+        std::lock_guard lock(streams_mutex_);
+        for (Stream *stream : {in_.get(), out_.get(), next_.get()})
+            if (stream) stream->cut();
+    }
     {
         std::lock_guard lock(out_mutex_);
         out_free_.notify_all();
@@ -138,7 +203,7 @@ void Link::read(Seat &seat, Moment end) {
         Moment probe = never;
         if (seat.silence.count() != 0)
             probe = (probed_ == never ? std::max(heard_, seat.since) : probed_) + seat.silence;
-        switch (wait_for_socket(stream_->descriptor(), POLLIN, std::min(end, probe), &seat.interrupt)) {
+        switch (wait_for_socket(in_->descriptor(), POLLIN, std::min(end, probe), &seat.interrupt)) {
         case SocketWait::Ready:
             if (!receive()) return;
             break;
@@ -167,7 +232,7 @@ bool Link::receive() {
     try {
         for (;;) {
             std::span<uint8_t> room = frames_.room();
-            ssize_t count = stream_->read(room);
+            ssize_t count = in_->read(room);
             if (count < 0) break;
             if (count == 0) return true;
             frames_.received(static_cast<size_t>(count));
@@ -185,11 +250,16 @@ bool Link::receive() {
 
 bool Link::handle_frames(FrameReader &frames, bool sealed) {
     Frame frame;
-    frame.sealed = sealed;
+    frame.sealed = sealed || in_->encrypted();
     for (;;) {
         FrameReader::Next next = frames.next(frame);
         if (next != FrameReader::Next::Frame) return next == FrameReader::Next::Incomplete;
-        bool good = frame.header.type == FrameType::Sealed ? !sealed && unseal(frame) : handle(frame);
+        bool good;
+        switch (frame.header.type) {
+        case FrameType::Sealed: good = !sealed && unseal(frame); break;
+        case FrameType::Moved: good = !sealed && move_reading() && handle(frame); break;
+        default: good = handle(frame);
+        }
         if (!good) return false;
     }
 }
@@ -246,9 +316,9 @@ Link::Sent Link::send(std::span<const uint8_t> head, std::span<const uint8_t> bo
     }
     if (lost_) return Sent::Lost;
     bool sealed = false;
-    if ((how.sealed || seal_everything_) && !stream_->encrypted()) {
+    if ((how.sealed || seal_everything_) && !out_->encrypted()) {
         sealed = seal_ && seal_->ready();
-        if (!sealed && how.sealed) return Sent::No;
+        if (!sealed && how.sealed) return Sent::Unsealed;
     }
     if (sealed || writing_) {
         // The session counts its records, so a sealed frame gets its place in the stream together with them.
@@ -346,14 +416,14 @@ void Link::set_seal(std::shared_ptr<TlsSession> seal) {
 /// Writes the pieces, with the write role. What is left of them did not go out in time. false: the link is lost.
 bool Link::write(Stream::Pieces pieces, Moment end, Seat *seat) {
     for (;;) {
-        if (!stream_->write(pieces)) return false;
-        if (all_sent(pieces) && !stream_->unsent()) return true;
+        if (!out_->write(pieces)) return false;
+        if (all_sent(pieces) && !out_->unsent()) return true;
         if (end == at_once) return true;
         if (seat) {
             std::lock_guard lock(mutex_);
             seat->interrupt.prepare();
         }
-        SocketWait waited = wait_for_socket(stream_->descriptor(), POLLOUT, end, seat ? &seat->interrupt : nullptr);
+        SocketWait waited = wait_for_socket(out_->descriptor(), POLLOUT, end, seat ? &seat->interrupt : nullptr);
         if (waited == SocketWait::TimeOver || lost_) return !lost_;
         if (waited == SocketWait::Interrupted) {
             seat->interrupt.clear();
@@ -369,14 +439,14 @@ void Link::write_queue(std::unique_lock<std::mutex> &lock) {
         if (sent_ == sending_.size()) {
             empty(sending_);
             sent_ = 0;
-            if (queued_.empty() && !stream_->unsent()) break;
+            if (queued_.empty() && !out_->unsent()) break;
             std::swap(sending_, queued_);
         }
         lock.unlock();
         std::array<std::span<const uint8_t>, 1> pieces{sending_.bytes().subspan(sent_)};
-        bool alive = stream_->write(pieces);
+        bool alive = out_->write(pieces);
         sent_ = sending_.size() - pieces[0].size();
-        stuck = !pieces[0].empty() || stream_->unsent();
+        stuck = !pieces[0].empty() || out_->unsent();
         if (!alive) fail();
         lock.lock();
     }

@@ -13,7 +13,11 @@
 // as much as the whole exchange. Whoever has the read role also hands out what came for others.
 //
 // Locks: `mutex_` guards the read role and the seats, `out_mutex_` the write role and the queue. Neither is held
-// during a system call on the socket, while a thread waits, or while the other one is taken.
+// during a system call on the socket, while a thread waits, or while the other one is taken. `streams_mutex_`
+// guards the pointers to the streams, which their roles alone change, and what the event loop watches.
+//
+// A connection can move to another socket and go on there as if nothing had happened: each end sends Moved as its
+// last frame on the old one, and reads on the new one once it has read the other end's.
 //
 // What must not be changed lightly:
 // - A thread takes the read role only once its request is out. The event loop, or another thread, reads meanwhile;
@@ -49,6 +53,13 @@ public:
         Moment since;                  // when the thread sat down
     };
 
+    enum class Sent {
+        Yes,      // or it is on its way
+        No,       // not a byte of it in time
+        Unsealed, // there is no session yet to seal it in
+        Lost,     // the link
+    };
+
     ~Link() override;
 
     /// Begins to read. The link must be owned by a shared pointer.
@@ -56,9 +67,13 @@ public:
     /// Ends the link for whoever waits on it and for the peer.
     void cut() noexcept { fail(); }
     bool lost() const noexcept { return lost_; }
+    std::shared_ptr<Stream> stream() const {
+        std::lock_guard lock(streams_mutex_);
+        return in_;
+    }
 
 protected:
-    Link(std::unique_ptr<Stream> stream, FrameReader frames);
+    Link(std::shared_ptr<Stream> stream, FrameReader frames);
 
     /// Takes a frame that has arrived, on the thread that reads; holds no lock and must not wait. false: the peer
     /// breaks the rules.
@@ -77,12 +92,7 @@ protected:
     struct Sending {
         Moment end = at_once; // until when to wait for the socket; a frame that has been begun goes out later
         Seat *seat = nullptr; // when it is done, the wait ends too
-        bool sealed = false;  // carries a secret
-    };
-    enum class Sent {
-        Yes, // or it is on its way
-        No,  // not a byte of it: out of time, or a secret without a session to seal it in
-        Lost,
+        bool sealed = false;  // carries a secret, and goes out sealed or not at all
     };
     Sent send(std::span<const uint8_t> start, std::span<const uint8_t> body, const Sending &how);
     Sent send(FrameStart &start, std::span<const uint8_t> body, const Sending &how) {
@@ -95,20 +105,28 @@ protected:
     bool seals_everything() const noexcept { return seal_everything_; }
 
     /// For the greeting, before start().
-    Stream &stream() noexcept { return *stream_; }
     FrameReader &frames() noexcept { return frames_; }
+
+    /// The stream on which the connection goes on when the other end says so. false when it is moving already.
+    bool expect_move(std::shared_ptr<Stream> next);
+    /// Hands the stream over to another link that expects it.
+    void leave_stream() noexcept;
+    /// Writes no more on the present stream, and from now on to that one. false when the link is lost.
+    bool move_writing();
 
     std::mutex mutex_;
 
 private:
     void ready(bool writable) override;
     bool settle() override;
+    void forsake() noexcept override;
 
     // Reading.
     void read(Seat &seat, Moment end);
     bool receive();
     bool handle_frames(FrameReader &frames, bool sealed);
     bool unseal(const Frame &frame);
+    bool move_reading();
     bool probe_peer();
     void pass_role(std::unique_lock<std::mutex> &lock) noexcept;
 
@@ -122,8 +140,12 @@ private:
     void watch() noexcept;
     void leave_to_loop() noexcept;
     void fail() noexcept;
+    void replace(std::shared_ptr<Stream> &side);
 
-    std::unique_ptr<Stream> stream_;
+    mutable std::mutex streams_mutex_;
+    std::shared_ptr<Stream> in_;  // belongs to the read role
+    std::shared_ptr<Stream> out_; // belongs to the write role; mostly the same one
+    std::shared_ptr<Stream> next_;
     std::atomic<bool> lost_{false};
 
     Seat *reader_ = nullptr; // who has the read role; nullptr: the event loop watches
@@ -145,8 +167,6 @@ private:
 
     // What the event loop does for the link. It begins to watch an idle one only after a moment, because whoever
     // has left the read role mostly comes back for the next call.
-    std::mutex watch_mutex_;
-    uint64_t key_ = 0;
     std::atomic<bool> idle_{false};     // nobody has the read role
     std::atomic<uint32_t> readers_{0};  // how often it was taken
     uint32_t settled_readers_ = 0;      // when the loop last looked

@@ -3,13 +3,17 @@
 #include "platform/connection.h"
 #include "platform/greeting.h"
 #include "platform/link.h"
+#include "platform/thread.h"
 
-#include <arpa/inet.h>
+#include <algorithm>
 #include <cerrno>
 #include <deque>
 #include <map>
+#include <netdb.h>
+#include <netinet/in.h>
 #include <netinet/tcp.h>
 #include <poll.h>
+#include <sys/random.h>
 #include <sys/socket.h>
 #include <sys/un.h>
 #include <system_error>
@@ -22,131 +26,196 @@ namespace {
 /// The connection as its threads share it.
 class ServerLink : public Link {
 public:
-    ServerLink(std::unique_ptr<Stream> stream, const Welcome &welcome)
-        : Link(std::move(stream), FrameReader()), welcome_(welcome) {}
+    ServerLink(std::shared_ptr<Stream> stream, TlsStream *tls, const Welcome &welcome)
+        : Link(std::move(stream), FrameReader()), tls_(tls), welcome_(welcome) {}
 
     bool receive(Request &request);
 
-    /// false when the frame was to be sealed and there is no session for that.
-    bool send_now(FrameStart &start, std::span<const uint8_t> body = {}, bool sealed = false) {
-        return send(start, body, {.end = never, .sealed = sealed}) != Sent::No;
+    Sent send(FrameStart &start, std::span<const uint8_t> body = {}, bool sealed = false) {
+        return Link::send(start, body, {.end = never, .sealed = sealed});
     }
-    void send_raw(std::span<const uint8_t> bytes) { send(bytes, {}, {.end = never}); }
+    void send_raw(std::span<const uint8_t> bytes) { Link::send(bytes, {}, {.end = never}); }
     using Link::seal_everything;
 
-    const Welcome welcome_;
-    Admission admission_;
+    const Admission &admission() const noexcept { return admission_; }
 
 private:
     bool greet();
+    bool answer(const Hello &hello);
     bool handle(Frame &frame) override;
+    bool shake_hands(const Frame &frame);
     void ended() noexcept override {}
 
-    bool shake_hands(const Frame &frame);
-
+    TlsStream *const tls_; // the stream, when it begins with a handshake
+    const Welcome welcome_;
+    Admission admission_;
     bool greeted_ = false;
-    std::shared_ptr<TlsSession> seal_; // belongs to the reader
+
+    // These belong to the reader.
+    std::shared_ptr<TlsSession> seal_;
+    std::map<int32_t, int64_t> interests_; // how often messages of a code are wanted
+
+    // What waits for receive(), and used requests whose memory the next ones take over. Under the link's lock.
+    struct Arrived {
+        Request request;
+        enum {
+            ForServer,
+            Known, // an interest that changes nothing
+            Moved, // the connection goes on over another socket
+        } kind;
+    };
+    bool read(Frame &frame, Arrived &arrived);
+    std::deque<std::unique_ptr<Arrived>> inbox_;
+    std::vector<std::unique_ptr<Arrived>> spare_;
+
+    // These belong to the thread that receives.
     Seat receiver_;
-    // Requests that wait for receive(), and used ones whose memory the next take over. Under the link's lock.
-    std::deque<std::unique_ptr<Request>> inbox_;
-    std::vector<std::unique_ptr<Request>> spare_;
-    std::map<int32_t, int32_t> interests_;
-    uint32_t unanswered_interest_ = 0; // answered once the server has dealt with it
+    uint32_t known_interest_ = 0; // to be confirmed once the server has dealt with it
 };
 
-std::atomic<int32_t> last_con_handle{1000}; // larger than what messages carry as small numbers
+/// Connections that can go on over a local pipe.
+struct Movable {
+    std::mutex mutex;
+    std::map<Token, std::weak_ptr<ServerLink>> links;
+
+    std::shared_ptr<ServerLink> find(const Token &token) {
+        std::lock_guard lock(mutex);
+        auto place = links.find(token);
+        return place == links.end() ? nullptr : place->second.lock();
+    }
+    void add(const Token &token, std::weak_ptr<ServerLink> link) {
+        std::lock_guard lock(mutex);
+        std::erase_if(links, [](const auto &entry) { return entry.second.expired(); });
+        links[token] = std::move(link);
+    }
+};
+
+std::atomic<int32_t> last_con_handle{1000}; // larger than the small numbers that messages carry
 
 bool ServerLink::greet() {
+    if (tls_ && tls_->open(never, nullptr) != TlsStream::Opened::Yes) return false;
     Frame frame;
     Hello hello;
-    if (!read_frame(stream(), frames(), frame, never, nullptr) || !read_hello(frame, hello)) return false;
+    if (!read_frame(*stream(), frames(), frame, never, nullptr) || !read_hello(frame, hello)) return false;
     if (welcome_.silent) {
-        while (wait_for_socket(stream().descriptor(), POLLIN, never, nullptr) == SocketWait::Ready) {
-            ssize_t count = stream().read(frames().room());
-            if (count < 0) break;
-        }
+        while (read_frame(*stream(), frames(), frame, never, nullptr)) continue;
         return false;
     }
-    admission_.refusal = welcome_.refusal;
-    if (hello.version > welcome_.version) admission_.refusal = open_version_refused;
+    return answer(hello);
+}
+
+bool ServerLink::answer(const Hello &hello) {
+    if (hello.moves != Token()) {
+        std::shared_ptr<ServerLink> earlier = process_wide<Movable>().find(hello.moves);
+        bool moves = earlier && earlier->expect_move(stream());
+        FrameStart answer = welcome_frame({.refusal = moves ? 0 : open_denied});
+        write_frame(*stream(), answer, never, nullptr);
+        if (moves) leave_stream();
+        return false; // this connection has ended, or goes on as the earlier one
+    }
+    admission_.refusal = hello.version > welcome_.version ? open_version_refused : welcome_.refusal;
     admission_.version = hello.version > 0 ? hello.version : std::min(welcome_.version, protocol_version_max);
     admission_.con_handle = ++last_con_handle;
+    if (::getrandom(admission_.token.data(), admission_.token.size(), 0) != sizeof admission_.token) return false;
+    process_wide<Movable>().add(admission_.token, std::static_pointer_cast<ServerLink>(shared_from_this()));
     FrameStart answer = welcome_frame(admission_);
-    return write_frame(stream(), answer, never, nullptr) && admission_.refusal == 0;
+    return write_frame(*stream(), answer, never, nullptr) && admission_.refusal == 0;
 }
 
 bool ServerLink::receive(Request &request) {
-    if (!greeted_) {
-        greeted_ = true;
+    if (!std::exchange(greeted_, true)) {
         if (!greet()) {
             cut();
             return false;
         }
         start();
     }
-    if (uint32_t id = std::exchange(unanswered_interest_, 0)) {
-        FrameStart known(FrameType::Reply, id);
-        send_now(known);
+    for (;;) {
+        if (uint32_t id = std::exchange(known_interest_, 0)) {
+            FrameStart known(FrameType::Reply, id);
+            send(known);
+        }
+        std::unique_lock lock(mutex_);
+        while (inbox_.empty() && !lost()) {
+            receiver_.done = false;
+            wait(lock, receiver_, never);
+        }
+        if (inbox_.empty()) return false;
+        Arrived &arrived = *inbox_.front();
+        std::swap(request, arrived.request);
+        auto kind = arrived.kind;
+        spare_.push_back(std::move(inbox_.front()));
+        inbox_.pop_front();
+        lock.unlock();
+        if (request.kind == Request::Kind::Interest) known_interest_ = request.id;
+        if (kind == Arrived::ForServer) return true;
+        if (kind == Arrived::Moved && !move_writing()) return false;
     }
-    std::unique_lock lock(mutex_);
-    while (inbox_.empty()) {
-        receiver_.done = false;
-        wait(lock, receiver_, never);
-        if (inbox_.empty() && lost()) return false;
-    }
-    std::swap(request, *inbox_.front());
-    spare_.push_back(std::move(inbox_.front()));
-    inbox_.pop_front();
-    if (request.kind == Request::Kind::Interest) unanswered_interest_ = std::exchange(request.id, 0);
-    return true;
 }
 
 bool ServerLink::handle(Frame &frame) {
-    const FrameHeader &header = frame.header;
-    if (header.type == FrameType::Probe) {
-        FrameStart answer(FrameType::Reply, header.id);
-        send(answer, {}, {});
+    switch (frame.header.type) {
+    case FrameType::Probe: {
+        FrameStart answer(FrameType::Reply, frame.header.id);
+        Link::send(answer, {}, {});
         return true;
     }
-    if (header.type == FrameType::Secure) return shake_hands(frame);
-    std::unique_ptr<Request> request;
+    case FrameType::Secure: return shake_hands(frame);
+    case FrameType::Call:
+    case FrameType::Cancel:
+    case FrameType::Interest:
+    case FrameType::Moved: break;
+    default: return false;
+    }
+    std::unique_ptr<Arrived> arrived;
     {
         std::lock_guard lock(mutex_);
         if (!spare_.empty()) {
-            request = std::move(spare_.back());
+            arrived = std::move(spare_.back());
             spare_.pop_back();
         }
     }
-    if (!request) request = std::make_unique<Request>();
-    request->id = header.id;
-    HeadReader head(frame.head);
-    switch (header.type) {
-    case FrameType::Call:
-        request->kind = Request::Kind::Call;
-        request->major = head.get<int32_t>();
-        request->minor = head.get<int32_t>();
-        request->procedure = head.get_text();
-        request->fingerprint = head.get_text();
-        request->one_way = (header.flags & frame_one_way) != 0;
-        request->sealed = frame.sealed || stream().encrypted();
-        frame.take_body(request->body);
-        break;
-    case FrameType::Cancel: request->kind = Request::Kind::Cancel; break;
-    case FrameType::Interest: {
-        request->kind = Request::Kind::Interest;
-        request->code = header.value;
-        int32_t &count = interests_[header.value];
-        count += head.get<int32_t>();
-        request->wanted = count > 0;
-        break;
-    }
-    default: return false;
-    }
-    if (!head.good()) return false;
+    if (!arrived) arrived = std::make_unique<Arrived>();
+    if (!read(frame, *arrived)) return false;
     std::unique_lock lock(mutex_);
-    inbox_.push_back(std::move(request));
+    inbox_.push_back(std::move(arrived));
     finish(lock, receiver_);
     return true;
+}
+
+/// false when the frame is no good.
+bool ServerLink::read(Frame &frame, Arrived &arrived) {
+    const FrameHeader &header = frame.header;
+    Request &request = arrived.request;
+    HeadReader head(frame.head);
+    request.id = header.id;
+    arrived.kind = Arrived::ForServer;
+    switch (header.type) {
+    case FrameType::Call:
+        request.kind = Request::Kind::Call;
+        request.major = head.get<int32_t>();
+        request.minor = head.get<int32_t>();
+        request.procedure = head.get_text();
+        request.fingerprint = head.get_text();
+        request.one_way = (header.flags & frame_one_way) != 0;
+        request.sealed = frame.sealed;
+        frame.take_body(request.body);
+        break;
+    case FrameType::Interest: {
+        request.kind = Request::Kind::Interest;
+        request.code = header.value;
+        int64_t &count = interests_[header.value];
+        bool before = count > 0;
+        count += head.get<int32_t>();
+        request.wanted = count > 0;
+        if (request.wanted == before) arrived.kind = Arrived::Known;
+        if (count == 0) interests_.erase(header.value);
+        break;
+    }
+    case FrameType::Moved: arrived.kind = Arrived::Moved; [[fallthrough]];
+    default: request.kind = Request::Kind::Cancel;
+    }
+    return head.good();
 }
 
 /// Answers a step of the client's in the handshake of the session for sealed frames.
@@ -157,9 +226,9 @@ bool ServerLink::shake_hands(const Frame &frame) {
     if (seal_->handshake() == TlsSession::Handshake::Failed) return false;
     Buffer flight;
     seal_->take_records(flight);
-    FrameStart answer(FrameType::Reply, frame.header.id);
-    send(answer, flight.bytes(), {});
     set_seal(seal_);
+    FrameStart answer(FrameType::Reply, frame.header.id);
+    Link::send(answer, flight.bytes(), {});
     return true;
 }
 
@@ -172,35 +241,41 @@ public:
 
     void reply(uint32_t id, int32_t status, std::span<const uint8_t> body, bool sealed) override {
         FrameStart start(FrameType::Reply, id, status);
-        if (!link_->send_now(start, status < 0 ? std::span<const uint8_t>() : body, sealed))
+        if (link_->send(start, status < 0 ? std::span<const uint8_t>() : body, sealed) == Link::Sent::Unsealed)
             reply(id, call_no_reply, {}, false);
     }
     void refuse_procedure(uint32_t id) override { reply(id, call_unknown_procedure, {}, false); }
     void progress(uint32_t id, float percent, int32_t count_increment) override {
         FrameStart start(FrameType::Progress, id, count_increment);
-        link_->send_now(start.put(percent));
+        link_->send(start.put(percent));
     }
     void message(const TanvoroConMessage &message) override {
         FrameStart start(FrameType::Message, 0, message.code);
         start.put(message.arg1).put(message.arg2).put(message.arg3);
-        link_->send_now(start, {reinterpret_cast<const uint8_t *>(message.data),
-                                static_cast<size_t>(message.data ? message.data_length : 0)});
+        link_->send(start, {reinterpret_cast<const uint8_t *>(message.data),
+                            static_cast<size_t>(message.data ? message.data_length : 0)});
     }
     void raw(std::span<const uint8_t> bytes) override { link_->send_raw(bytes); }
     void cut() noexcept override { link_->cut(); }
 
-    int32_t version() const noexcept override { return link_->admission_.version; }
-    int32_t con_handle() const noexcept override { return link_->admission_.con_handle; }
+    int32_t version() const noexcept override { return link_->admission().version; }
+    int32_t con_handle() const noexcept override { return link_->admission().con_handle; }
     void set_encrypted(bool encrypted) noexcept override { link_->seal_everything(encrypted); }
 
 private:
     std::shared_ptr<ServerLink> link_;
 };
 
+// ---- Listening
+
+[[noreturn]] void refuse(const std::string &what, int error) {
+    throw std::system_error(error, std::generic_category(), what);
+}
+
 class SocketListener : public Listener {
 public:
     explicit SocketListener(const ListenOptions &options);
-    ~SocketListener() override { stop(); }
+    ~SocketListener() override;
 
     int port() const noexcept override { return port_; }
     std::unique_ptr<ServerEnd> accept(const std::function<Welcome()> &welcome) override;
@@ -210,45 +285,78 @@ public:
     }
 
 private:
+    void bind_port(const ListenOptions &options);
+    void bind_pipe(const std::string &name);
+
     Descriptor socket_;
     Interrupt interrupt_;
     std::atomic<bool> stopped_{false};
     int port_ = 0;
+    std::string pipe_;
+    TlsContext tls_;
 };
-
-[[noreturn]] void fail(const char *what) {
-    throw std::system_error(errno, std::generic_category(), what);
-}
 
 SocketListener::SocketListener(const ListenOptions &options) {
     interrupt_.prepare();
-    sockaddr_in address{};
-    address.sin_family = AF_INET;
-    address.sin_port = htons(static_cast<uint16_t>(options.port));
-    if (::inet_pton(AF_INET, options.address.c_str(), &address.sin_addr) != 1) {
-        errno = EINVAL;
-        fail(options.address.c_str());
-    }
-    socket_ = Descriptor(::socket(AF_INET, SOCK_STREAM | SOCK_CLOEXEC | SOCK_NONBLOCK, 0));
+    if (!options.certificate_file.empty()) tls_ = certified_server(options.certificate_file, options.key_file);
+    if (options.pipe.empty())
+        bind_port(options);
+    else
+        bind_pipe(options.pipe);
+    if (::listen(socket_.get(), SOMAXCONN) != 0) refuse("listen", errno);
+}
+
+SocketListener::~SocketListener() {
+    if (!pipe_.empty()) ::unlink(pipe_.c_str());
+}
+
+void SocketListener::bind_port(const ListenOptions &options) {
+    addrinfo hints{};
+    hints.ai_flags = AI_NUMERICHOST | AI_NUMERICSERV | AI_PASSIVE;
+    hints.ai_socktype = SOCK_STREAM;
+    addrinfo *found = nullptr;
+    if (::getaddrinfo(options.address.c_str(), std::to_string(options.port).c_str(), &hints, &found) != 0)
+        refuse(options.address, EINVAL);
+    std::unique_ptr<addrinfo, decltype(&::freeaddrinfo)> owner(found, &::freeaddrinfo);
+    socket_ = Descriptor(::socket(found->ai_family, SOCK_STREAM | SOCK_CLOEXEC | SOCK_NONBLOCK, 0));
     int on = 1;
+    sockaddr_storage address{};
     socklen_t length = sizeof address;
     if (!socket_ || ::setsockopt(socket_.get(), SOL_SOCKET, SO_REUSEADDR, &on, sizeof on) != 0 ||
         ::setsockopt(socket_.get(), IPPROTO_TCP, TCP_NODELAY, &on, sizeof on) != 0 || // for those it accepts too
-        ::bind(socket_.get(), reinterpret_cast<sockaddr *>(&address), length) != 0 ||
-        ::listen(socket_.get(), SOMAXCONN) != 0 ||
+        ::bind(socket_.get(), found->ai_addr, found->ai_addrlen) != 0 ||
         ::getsockname(socket_.get(), reinterpret_cast<sockaddr *>(&address), &length) != 0)
-        fail("listen");
-    port_ = ntohs(address.sin_port);
+        refuse(options.address, errno);
+    // The port stands at the same place in both kinds of address.
+    port_ = ntohs(reinterpret_cast<sockaddr_in &>(address).sin_port);
+}
+
+void SocketListener::bind_pipe(const std::string &name) {
+    sockaddr_un address;
+    if (!pipe_address(name.c_str(), address)) refuse(name, ENAMETOOLONG);
+    socket_ = Descriptor(::socket(AF_UNIX, SOCK_STREAM | SOCK_CLOEXEC | SOCK_NONBLOCK, 0));
+    if (!socket_ || ::bind(socket_.get(), reinterpret_cast<sockaddr *>(&address), sizeof address) != 0)
+        refuse(name, errno);
+    pipe_ = name;
 }
 
 std::unique_ptr<ServerEnd> SocketListener::accept(const std::function<Welcome()> &welcome) {
     while (!stopped_) {
         Descriptor client(::accept4(socket_.get(), nullptr, nullptr, SOCK_CLOEXEC | SOCK_NONBLOCK));
-        if (client)
-            return std::make_unique<AcceptedEnd>(std::make_shared<ServerLink>(
-                std::make_unique<Stream>(std::move(client)), welcome ? welcome() : Welcome()));
-        if (wait_for_socket(socket_.get(), POLLIN, never, &interrupt_) == SocketWait::Interrupted)
-            interrupt_.clear();
+        if (client) {
+            std::shared_ptr<Stream> stream;
+            TlsStream *tls = nullptr;
+            if (tls_)
+                stream.reset(tls = new TlsStream(std::move(client), tls_, TlsSession::Side::Server));
+            else
+                stream = std::make_shared<Stream>(std::move(client));
+            return std::make_unique<AcceptedEnd>(
+                std::make_shared<ServerLink>(std::move(stream), tls, welcome ? welcome() : Welcome()));
+        }
+        // Without descriptors for it, a client waits until some are free.
+        bool full = errno == EMFILE || errno == ENFILE || errno == ENOBUFS || errno == ENOMEM;
+        wait_for_socket(full ? -1 : socket_.get(), POLLIN, full ? clock_now() + Milliseconds(50) : never,
+                        &interrupt_);
     }
     return nullptr;
 }

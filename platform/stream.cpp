@@ -9,6 +9,7 @@
 #include <sys/eventfd.h>
 #include <sys/socket.h>
 #include <sys/uio.h>
+#include <sys/un.h>
 #include <unistd.h>
 
 namespace tanvoro {
@@ -109,8 +110,24 @@ bool Stream::local() const noexcept {
     }
 }
 
+bool Stream::pipe() const noexcept {
+    sockaddr_storage own{};
+    socklen_t length = sizeof own;
+    return ::getsockname(socket_.get(), reinterpret_cast<sockaddr *>(&own), &length) == 0 &&
+           own.ss_family == AF_UNIX;
+}
+
 void Stream::cut() noexcept {
     ::shutdown(socket_.get(), SHUT_RDWR);
+}
+
+bool pipe_address(const char *name, sockaddr_un &address) noexcept {
+    address = {};
+    address.sun_family = AF_UNIX;
+    size_t length = std::strlen(name);
+    if (length == 0 || length >= sizeof address.sun_path) return false;
+    std::memcpy(address.sun_path, name, length);
+    return true;
 }
 
 Descriptor connect_socket(const sockaddr *address, size_t length, Moment end, const Interrupt *interrupt) noexcept {

@@ -9,6 +9,7 @@
 #include <utility>
 
 struct sockaddr;
+struct sockaddr_un;
 
 namespace tanvoro {
 
@@ -57,6 +58,7 @@ public:
     virtual ~Stream() = default;
 
     int descriptor() const noexcept { return socket_.get(); }
+    uint64_t key = 0; // its name in the event loop
 
     /// Reads what has arrived: the number of bytes, 0 for none, -1 when the stream has ended. Unless the room was
     /// filled, nothing more is there until the socket can be read again.
@@ -71,9 +73,13 @@ public:
     virtual bool encrypted() const noexcept { return false; }
     /// Whether the peer is on this machine.
     bool local() const noexcept;
+    /// Whether it is a local pipe.
+    bool pipe() const noexcept;
 
     /// Ends both directions at once, for whoever waits here and for the peer.
     void cut() noexcept;
+    /// Closes this process's end of the socket, without a word to the peer.
+    void forsake() noexcept { socket_ = Descriptor(); }
 
 protected:
     /// The socket itself.
@@ -89,6 +95,9 @@ inline bool all_sent(Stream::Pieces pieces) noexcept {
         if (!piece.empty()) return false;
     return true;
 }
+
+/// false when the name is too long for a local pipe.
+bool pipe_address(const char *name, sockaddr_un &address) noexcept;
 
 /// A connected socket, or none with errno set.
 Descriptor connect_socket(const sockaddr *address, size_t length, Moment end, const Interrupt *interrupt) noexcept;

@@ -22,19 +22,8 @@ struct Pool {
     size_t idle = 0; // threads that wait for work, or have been woken for what is in `work`
 };
 
-/// Lies in memory that nobody releases, because its threads may outlive the program's static objects.
-Pool &pool() {
-    alignas(Pool) static char memory[sizeof(Pool)];
-    static Pool *pool = [] {
-        // A child made by fork has none of these threads. It begins with an empty pool.
-        pthread_atfork(nullptr, nullptr, [] { new (memory) Pool; });
-        return new (memory) Pool;
-    }();
-    return *pool;
-}
-
 void work_in_pool(std::function<void()> work) {
-    Pool &all = pool();
+    Pool &all = process_wide<Pool>();
     for (;;) {
         work();
         work = nullptr;
@@ -76,7 +65,7 @@ void start_thread(std::function<void()> work) {
 }
 
 void run_on_pool(std::function<void()> work) {
-    Pool &all = pool();
+    Pool &all = process_wide<Pool>();
     {
         std::lock_guard lock(all.mutex);
         if (all.idle > all.work.size()) {

@@ -4,6 +4,8 @@
 
 #include <functional>
 #include <mutex>
+#include <new>
+#include <pthread.h>
 
 namespace tanvoro {
 
@@ -14,6 +16,18 @@ void start_thread(std::function<void()> work);
 /// limit to their number, because the work may wait for other work. A thread ends when it has been idle for a
 /// while.
 void run_on_pool(std::function<void()> work);
+
+/// The process's one object of this type. It is never destroyed, because threads may need it until the program has
+/// ended. A child made by fork begins with a new one: the threads that may have been changing it are not there.
+template <class T>
+T &process_wide() {
+    alignas(T) static char memory[sizeof(T)];
+    static T *object = [] {
+        pthread_atfork(nullptr, nullptr, [] { new (memory) T; });
+        return new (memory) T;
+    }();
+    return *object;
+}
 
 /// A mutex of the whole process, for a static variable. In a child made by fork it is free, because the thread that
 /// may have held it is not there.
