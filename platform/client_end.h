@@ -58,6 +58,7 @@ private:
 
     bool handle(Frame &frame) override;
     bool handle_message(Frame &frame);
+    bool reads_always() const noexcept override { return true; }
     void ended() noexcept override;
 
     Call *sit(Milliseconds silence);

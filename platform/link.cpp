@@ -31,7 +31,8 @@ Link::~Link() {
 
 void Link::start() {
     in_->key = EventLoop::instance().add(in_->descriptor(), weak_from_this());
-    idle_ = watched_ = true;
+    idle_ = true;
+    watched_ = reads_always();
     watch();
 }
 
@@ -102,7 +103,7 @@ bool Link::move_reading() {
 
 /// Has the event loop look after the link when nobody has come back to it after a moment.
 void Link::leave_to_loop() noexcept {
-    if (attended_.exchange(true)) return;
+    if (!reads_always() || attended_.exchange(true)) return;
     try {
         EventLoop::instance().attend(weak_from_this());
     } catch (const std::bad_alloc &) {
@@ -200,6 +201,10 @@ void Link::interrupt(Seat &seat) noexcept {
 /// Reads, with the read role, until the seat is done, the link is lost or the moment has come.
 void Link::read(Seat &seat, Moment end) {
     while (!seat.done && !lost_) {
+        if (unread_) {
+            if (!receive()) return;
+            continue;
+        }
         Moment probe = never;
         if (seat.silence.count() != 0)
             probe = (probed_ == never ? std::max(heard_, seat.since) : probed_) + seat.silence;
@@ -217,7 +222,8 @@ void Link::read(Seat &seat, Moment end) {
 
 /// Nothing was heard for too long: the first time the other end is probed, the second time the link is lost.
 bool Link::probe_peer() {
-    if (probed_ != never) {
+    // As long as the probe itself has not left, the other end is slow, but it is there.
+    if (probed_ != never && !stuck_ && !in_->held_back()) {
         fail();
         return false;
     }
@@ -239,7 +245,8 @@ bool Link::receive() {
             heard_ = clock_now();
             probed_ = never;
             if (!handle_frames(frames_, false)) break;
-            if (static_cast<size_t>(count) < room.size()) return true;
+            unread_ = static_cast<size_t>(count) == room.size();
+            if (!unread_ || !reads_always()) return true;
         }
     } catch (const std::bad_alloc &) {
         // A frame without memory for it cannot be skipped.
@@ -291,7 +298,7 @@ void Link::ready(bool writable) {
         }
     }
     std::unique_lock lock(mutex_);
-    if (!reader_ && !lost_) {
+    if (!reader_ && !lost_ && reads_always()) {
         reader_ = &loop_seat_;
         lock.unlock();
         receive();

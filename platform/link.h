@@ -78,6 +78,8 @@ protected:
     /// Takes a frame that has arrived, on the thread that reads; holds no lock and must not wait. false: the peer
     /// breaks the rules.
     virtual bool handle(Frame &frame) = 0;
+    /// Whether the link is read also while nobody waits on it.
+    virtual bool reads_always() const noexcept = 0;
     /// The link was lost. Called once.
     virtual void ended() noexcept = 0;
 
@@ -151,8 +153,9 @@ private:
     Seat *reader_ = nullptr; // who has the read role; nullptr: the event loop watches
     Seat loop_seat_;         // stands for the event loop while it reads
     std::vector<Seat *> waiting_;
-    FrameReader frames_; // this and the next three belong to the reader
+    FrameReader frames_; // this and the next four belong to the reader
     FrameReader sealed_frames_;
+    bool unread_ = false;   // the stream may have more without the socket telling
     Moment heard_;          // when the peer last gave a sign
     Moment probed_ = never; // when it was asked for one since then
 

@@ -44,6 +44,8 @@ private:
     bool answer(const Hello &hello);
     bool handle(Frame &frame) override;
     bool shake_hands(const Frame &frame);
+    /// While the server is busy, what its client sends stays in the socket, and the client has to wait at some point.
+    bool reads_always() const noexcept override { return false; }
     void ended() noexcept override {}
 
     TlsStream *const tls_; // the stream, when it begins with a handshake

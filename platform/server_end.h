@@ -49,7 +49,8 @@ class TANVORO_CORE_API ServerEnd {
 public:
     virtual ~ServerEnd() = default;
 
-    /// Waits for the next request; false when the link has ended.
+    /// Waits for the next request; false when the link has ended. The link is read only here: a server that stays
+    /// away for longer than its client bears silence counts as lost.
     virtual bool receive(Request &request) = 0;
 
     /// Ends a call. A negative status travels without a body and reaches the client as the answer of its call. With

@@ -4,9 +4,11 @@
 #include <arpa/inet.h>
 #include <cerrno>
 #include <netinet/in.h>
+#include <linux/sockios.h>
 #include <netinet/tcp.h>
 #include <poll.h>
 #include <sys/eventfd.h>
+#include <sys/ioctl.h>
 #include <sys/socket.h>
 #include <sys/uio.h>
 #include <sys/un.h>
@@ -88,6 +90,11 @@ ssize_t Stream::read(std::span<uint8_t> room) {
 
 bool Stream::write(Pieces pieces) {
     return send(pieces);
+}
+
+bool Stream::held_back() const noexcept {
+    int unsent = 0;
+    return ::ioctl(socket_.get(), SIOCOUTQNSD, &unsent) == 0 && unsent > 0;
 }
 
 bool Stream::local() const noexcept {

@@ -71,6 +71,8 @@ public:
     virtual bool unsent() const noexcept { return false; }
 
     virtual bool encrypted() const noexcept { return false; }
+    /// Whether the peer's machine has no room for all that was sent.
+    bool held_back() const noexcept;
     /// Whether the peer is on this machine.
     bool local() const noexcept;
     /// Whether it is a local pipe.

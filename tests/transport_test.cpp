@@ -1,0 +1,764 @@
+// Both ends of the wire, with a server that knows no procedures: whatever a test makes of the requests.
+#include "platform/connection.h"
+#include "platform/server_end.h"
+#include "platform/ticket.h"
+
+#include <gtest/gtest.h>
+
+#include <arpa/inet.h>
+#include <atomic>
+#include <fstream>
+#include <future>
+#include <list>
+#include <map>
+#include <openssl/pem.h>
+#include <openssl/x509v3.h>
+#include <poll.h>
+#include <set>
+#include <sys/stat.h>
+#include <sys/wait.h>
+#include <thread>
+#include <unistd.h>
+
+using namespace std::chrono_literals;
+
+namespace tanvoro {
+namespace {
+
+std::string text_of(std::span<const uint8_t> bytes) {
+    return {bytes.begin(), bytes.end()};
+}
+std::span<const uint8_t> bytes_of(std::string_view text) {
+    return {reinterpret_cast<const uint8_t *>(text.data()), text.size()};
+}
+
+using Handler = std::function<void(ServerEnd &, Request &)>;
+
+void echo(ServerEnd &end, Request &request) {
+    if (request.kind == Request::Kind::Call && !request.one_way)
+        end.reply(request.id, 0, request.body.bytes(), request.sealed);
+}
+
+/// Serves each client on a thread of its own.
+class TestServer {
+public:
+    explicit TestServer(Handler handler = echo, const ListenOptions &options = {}, Welcome welcome = {})
+        : handler_(std::move(handler)), listener_(listen(options)),
+          accepting_([this, welcome] { accept(welcome); }) {}
+    ~TestServer() {
+        listener_->stop();
+        accepting_.join();
+        for (Client &client : clients_) client.end->cut();
+        for (Client &client : clients_) client.thread.join();
+    }
+
+    int port() const { return listener_->port(); }
+    ServerEnd &first() {
+        while (std::lock_guard(mutex_), clients_.empty()) std::this_thread::sleep_for(1ms);
+        return *clients_.front().end;
+    }
+
+private:
+    struct Client {
+        std::unique_ptr<ServerEnd> end;
+        std::thread thread;
+    };
+
+    void accept(const Welcome &welcome) {
+        while (std::unique_ptr<ServerEnd> end = listener_->accept([&] { return welcome; })) {
+            std::lock_guard lock(mutex_);
+            Client &client = clients_.emplace_back(std::move(end));
+            client.thread = std::thread([this, &end = *client.end] {
+                Request request;
+                while (end.receive(request)) handler_(end, request);
+                end.cut();
+            });
+        }
+    }
+
+    Handler handler_;
+    std::unique_ptr<Listener> listener_;
+    std::mutex mutex_;
+    std::list<Client> clients_;
+    std::thread accepting_;
+};
+
+struct Client {
+    explicit Client(int port, int32_t ssl_mode = 0, const char *host = "127.0.0.1") {
+        handle.uid = tanvoro_trpc_io_initialize(host, port, &version, 10, 0, ssl_mode);
+        handle.self = &handle;
+        if (handle.uid > 0) tanvoro_init_packager(&handle, nullptr);
+    }
+    ~Client() { close(1); }
+    void close(int32_t killpack) {
+        tanvoro_uninit_packager(&handle, nullptr, killpack);
+        tanvoro_trpc_io_disconnect(handle.uid);
+    }
+
+    int32_t call(const RemoteCall &call) const { return trpc_call(handle.uid, call, reply); }
+    std::string ask(std::string_view request, const char *name = "echo", bool sealed = false) const {
+        Buffer answer;
+        int32_t status =
+            trpc_call(handle.uid, {.name = name, .request = bytes_of(request), .sealed = sealed}, answer);
+        return status < 0 ? "failure " + std::to_string(status) : text_of(answer.bytes());
+    }
+
+    TanvoroServerHandle handle{};
+    int32_t version = 0;
+    mutable Buffer reply;
+};
+
+/// A call on a ticket.
+struct TicketedCall {
+    TicketedCall(const Client &client, RemoteCall call) : client(client), call(call) {
+        this->call.ticket = &ticket;
+        trpc_nb_spawn2(&ticket, {[](void *self) { return static_cast<TicketedCall *>(self)->run(); }, this},
+                       "call");
+    }
+    int32_t run() { return trpc_call(client.handle.uid, call, reply); }
+    int32_t result() {
+        int32_t value = 0;
+        nb_wait_check_progress_and_destroy(&ticket, nullptr, nullptr, &value);
+        return value;
+    }
+
+    const Client &client;
+    RemoteCall call;
+    Buffer reply;
+    TanvoroNBTicket ticket{};
+};
+
+/// With the clock in the test's hands from the start, nobody waits for longer than it says.
+const bool clock_is_ours = (clock_set_speed(1), true);
+
+// ---- Calls
+
+TEST(Transport, CarriesCallsOfAnySize) {
+    TestServer server([](ServerEnd &end, Request &request) {
+        if (request.procedure == "unknown") return end.refuse_procedure(request.id);
+        if (request.procedure == "status") return end.reply(request.id, -7246, bytes_of("not sent"));
+        EXPECT_EQ(request.major, 3);
+        EXPECT_EQ(request.minor, 57);
+        EXPECT_EQ(request.fingerprint, "match");
+        echo(end, request);
+    });
+    Client client(server.port());
+    ASSERT_GT(client.handle.uid, 0);
+    EXPECT_EQ(client.version, 17);
+    for (size_t size : {0, 1, 16000, 16384, 20000, 300000, 5000000}) {
+        std::string request(size, 'a');
+        for (size_t i = 0; i < size; i += 997) request[i] = static_cast<char>('a' + i % 26);
+        int32_t length = client.call(
+            {.name = "echo", .request = bytes_of(request), .major = 3, .minor = 57, .fingerprint = "match"});
+        ASSERT_EQ(length, static_cast<int32_t>(size));
+        EXPECT_TRUE(text_of(client.reply.bytes()) == request) << size;
+        EXPECT_EQ(client.reply.data()[size], 0);
+    }
+    EXPECT_EQ(client.call({.name = "unknown"}), call_unknown_procedure);
+    EXPECT_EQ(client.call({.name = "status"}), -7246);
+    EXPECT_EQ(trpc_call(client.handle.uid + 1000, {.name = "echo"}, client.reply), call_link_lost);
+}
+
+TEST(Transport, ServesManyThreadsOnOneConnection) {
+    // Some answers come late and out of order, from other threads; every tenth request is large.
+    std::list<std::future<void>> late;
+    TestServer server([&](ServerEnd &end, Request &request) {
+        if (request.id % 7 != 0) return echo(end, request);
+        auto moved = std::make_shared<Request>(std::move(request));
+        late.push_back(std::async(std::launch::async, [&end, moved] {
+            std::this_thread::sleep_for(1ms);
+            echo(end, *moved);
+        }));
+    });
+    Client client(server.port());
+    std::vector<std::thread> threads;
+    std::atomic<int> wrong{0};
+    for (int thread = 0; thread < 8; ++thread)
+        threads.emplace_back([&, thread] {
+            for (int i = 0; i < 300; ++i) {
+                std::string request(i % 10 == 0 ? 200000 : 50, static_cast<char>('a' + (thread + i) % 26));
+                if (client.ask(request) != request) ++wrong;
+            }
+        });
+    for (std::thread &thread : threads) thread.join();
+    EXPECT_EQ(wrong, 0);
+}
+
+TEST(Transport, KeepsOneWayCallsInOrderAndWaitsForTheSocket) {
+    std::atomic<bool> slow{true};
+    std::string received;
+    TestServer server([&](ServerEnd &end, Request &request) {
+        while (slow) std::this_thread::sleep_for(1ms);
+        if (!request.one_way) return end.reply(request.id, 0, bytes_of(received));
+        received += text_of(request.body.bytes()).substr(0, 3);
+    });
+    Client client(server.port());
+    // The server does not read: at some point the socket is full, and nothing piles up here.
+    clock_set_speed(20);
+    std::string piece(128 * 1024, '.');
+    size_t sent = 0;
+    std::string expected;
+    for (; sent < 1000; ++sent) {
+        std::string number = std::to_string(100 + sent);
+        piece.replace(0, 3, number);
+        int32_t status =
+            client.call({.name = "push", .request = bytes_of(piece), .timeout_seconds = 1, .one_way = true});
+        if (status == 0) expected += number;
+        if (status != 0) {
+            EXPECT_EQ(status, call_timed_out);
+            break;
+        }
+    }
+    EXPECT_LT(sent, 400u) << "50 MB are more than the sockets and the server's queue may hold";
+    clock_set_speed(1);
+    slow = false;
+    std::string all = client.ask("");
+    // The piece that ran out of time may have gone out later, as a whole.
+    EXPECT_TRUE(all.starts_with(expected));
+    EXPECT_LE(all.size(), expected.size() + 3);
+}
+
+TEST(Transport, CancelsCallsAndTellsTheServer) {
+    std::promise<void> reached;
+    std::promise<uint32_t> canceled;
+    TestServer server([&](ServerEnd &end, Request &request) {
+        if (request.kind == Request::Kind::Cancel) return canceled.set_value(request.id);
+        if (request.procedure == "hang") return reached.set_value();
+        echo(end, request);
+    });
+    Client client(server.port());
+    TicketedCall hanging(client, {.name = "hang"});
+    reached.get_future().wait();
+    EXPECT_EQ(client.ask("others go on"), "others go on");
+    nb_cancel(&hanging.ticket);
+    EXPECT_EQ(hanging.result(), call_canceled);
+    EXPECT_GT(canceled.get_future().get(), 0u);
+    EXPECT_EQ(client.ask("still here"), "still here");
+}
+
+TEST(Transport, PassesProgressOnToTheTicket) {
+    std::promise<void> seen;
+    auto after = seen.get_future().share();
+    TestServer server([&](ServerEnd &end, Request &request) {
+        end.progress(request.id, 10, 2);
+        end.progress(request.id, 25, 1);
+        after.wait();
+        end.reply(request.id, 0, {});
+    });
+    Client client(server.port());
+    TicketedCall call(client, {.name = "long"});
+    float percent = 0;
+    int32_t count = 0;
+    while (count < 3) {
+        nb_check_progress(&call.ticket, &percent, &count, nullptr);
+        std::this_thread::sleep_for(1ms);
+    }
+    EXPECT_EQ(percent, 25);
+    seen.set_value();
+    EXPECT_EQ(call.result(), 0);
+}
+
+TEST(Transport, LimitsTheTimeOfACall) {
+    std::vector<uint32_t> ids;
+    TestServer server([&](ServerEnd &end, Request &request) {
+        if (request.kind != Request::Kind::Call) return;
+        ids.push_back(request.id);
+        if (ids.size() < 2) return;
+        end.reply(ids[0], 0, bytes_of("too late"));
+        end.reply(ids[1], 0, bytes_of("in time"));
+    });
+    Client client(server.port());
+    std::thread clock([] {
+        std::this_thread::sleep_for(20ms);
+        clock_advance(5s);
+    });
+    EXPECT_EQ(client.call({.name = "first", .timeout_seconds = 5}), call_timed_out);
+    clock.join();
+    EXPECT_EQ(client.ask(""), "in time");
+}
+
+// ---- Links that fail
+
+/// Runs the clock on while a call waits.
+int32_t call_while_time_passes(const Client &client, std::chrono::seconds time) {
+    auto call = std::async(std::launch::async, [&] { return client.call({.name = "slow"}); });
+    for (std::chrono::seconds passed{0}; passed < time; passed += 3s) {
+        if (call.wait_for(20ms) == std::future_status::ready) break;
+        clock_advance(3s);
+    }
+    if (call.wait_for(0s) != std::future_status::ready) tanvoro_trpc_io_disconnect(client.handle.uid);
+    return call.get();
+}
+
+TEST(Transport, TellsASlowServerFromABrokenLink) {
+    std::promise<void> end;
+    auto ended = end.get_future().share();
+    std::atomic<int> calls{0};
+    TestServer slow([&](ServerEnd &, Request &) { ++calls; });      // never answers, but is there
+    TestServer deaf([&](ServerEnd &, Request &) { ended.wait(); }); // does not even read
+    Client patient(slow.port()), lost(deaf.port());
+    const Moment start = clock_now();
+    EXPECT_EQ(call_while_time_passes(lost, 100s), call_link_lost);
+    EXPECT_GE(clock_now() - start, 16s) << "8 seconds of silence, and as many for the probe";
+    EXPECT_LE(clock_now() - start, 30s);
+    std::thread answer([&] {
+        while (clock_now() - start < 100s) std::this_thread::sleep_for(1ms);
+        slow.first().reply(1, -5, {});
+    });
+    EXPECT_EQ(call_while_time_passes(patient, 200s), -5);
+    answer.join();
+    end.set_value();
+}
+
+TEST(Transport, SurvivesLinksThatAreCutAtAnyMoment) {
+    for (int round = 0; round < 40; ++round) {
+        std::atomic<int> left{1 + round * 7};
+        TestServer server([&](ServerEnd &end, Request &request) {
+            if (--left <= 0) return end.cut();
+            echo(end, request);
+        });
+        Client client(server.port());
+        std::vector<std::thread> threads;
+        for (int thread = 0; thread < 8; ++thread)
+            threads.emplace_back([&] {
+                Buffer reply;
+                int32_t status;
+                std::string request(round % 2 == 0 ? 10 : 30000, 'x');
+                do status = trpc_call(client.handle.uid, {.name = "echo", .request = bytes_of(request)}, reply);
+                while (status > 0);
+                EXPECT_EQ(status, call_link_lost);
+            });
+        if (round % 5 == 4) tanvoro_trpc_io_disconnect(client.handle.uid);
+        for (std::thread &thread : threads) thread.join();
+    }
+}
+
+TEST(Transport, EndsTheLinkWhenTheServerBreaksTheRules) {
+    const std::string header("\x08\x00\x00\x00\x00\x00\x04\x00\x01\x00\x00\x00\x00\x00\x00\x00", 16);
+    auto frame = [&](size_t place, char value) {
+        std::string changed = header;
+        changed[place] = value;
+        return changed + std::string(8, 'x');
+    };
+    const std::string streams[] = {
+        std::string(100, '\xff'),      // a length of four gigabytes
+        std::string(100, '\0'),        // no type
+        frame(6, 99),                  // an unknown one
+        frame(6, 3),                   // a request
+        frame(6, 11),                  // sealed in a session that does not exist
+        frame(6, 12),                  // moved to nowhere
+        frame(6, 6).substr(0, 16 + 8), // progress without its percentage
+        frame(6, 8),                   // a message without its arguments
+        frame(3, 0x70).substr(0, 20),  // a reply that ends before its 1.8 gigabytes
+    };
+    for (const std::string &stream : streams) {
+        TestServer server([&](ServerEnd &end, Request &) {
+            end.raw(bytes_of(stream));
+            end.cut();
+        });
+        Client client(server.port());
+        EXPECT_EQ(client.ask(""), "failure " + std::to_string(call_link_lost)) << stream;
+    }
+}
+
+TEST(Transport, BelongsToTheProcessThatOpenedIt) {
+    TestServer server;
+    Client client(server.port());
+    ASSERT_EQ(client.ask("before"), "before");
+    const pid_t child = ::fork();
+    if (child == 0) {
+        Buffer reply;
+        bool lost = trpc_call(client.handle.uid, {.name = "echo"}, reply) == call_link_lost;
+        Client own(server.port()); // to the server in the parent
+        ::_exit(lost && own.handle.uid > client.handle.uid && own.ask("child") == "child" ? 0 : 1);
+    }
+    int status = -1;
+    ::waitpid(child, &status, 0);
+    EXPECT_EQ(status, 0);
+    EXPECT_EQ(client.ask("after"), "after");
+}
+
+// ---- Opening
+
+TEST(Transport, SaysWhyItCannotOpen) {
+    auto open = [](int port, int32_t version = 0, int32_t timeout = 5, const char *host = "127.0.0.1") {
+        return tanvoro_trpc_io_initialize(host, port, &version, timeout, 0, 0);
+    };
+    EXPECT_EQ(open(1), open_refused);
+    EXPECT_EQ(open(1, 0, 5, "no such host"), open_host_not_found);
+    TestServer old(echo, {}, {.version = 11});
+    EXPECT_EQ(open(old.port(), 12), open_version_refused);
+    int32_t version = 0;
+    tanvoro_trpc_io_disconnect(tanvoro_trpc_io_initialize("127.0.0.1", old.port(), &version, 5, 0, 0));
+    EXPECT_EQ(version, 11);
+    TestServer closed(echo, {}, {.refusal = open_denied});
+    EXPECT_EQ(open(closed.port()), open_denied);
+
+    clock_set_speed(50);
+    TestServer silent(echo, {}, {.silent = true});
+    EXPECT_EQ(open(silent.port(), 0, 2), open_refused);
+    clock_set_speed(1);
+    TanvoroNBTicket ticket{};
+    int port = silent.port();
+    trpc_nb_spawn2(&ticket,
+                   {[](void *port) {
+                        int32_t version = 0;
+                        return tanvoro_trpc_io_initialize("127.0.0.1", *static_cast<int *>(port), &version, 0, 0,
+                                                          0);
+                    },
+                    &port},
+                   "open");
+    std::this_thread::sleep_for(10ms);
+    nb_cancel(&ticket);
+    int32_t result = 0;
+    nb_wait_check_progress_and_destroy(&ticket, nullptr, nullptr, &result);
+    EXPECT_EQ(result, open_refused);
+}
+
+using Key = std::unique_ptr<EVP_PKEY, decltype(&EVP_PKEY_free)>;
+using Certificate = std::unique_ptr<X509, decltype(&X509_free)>;
+
+/// Certificates that a test makes, in files of their own.
+struct Authority {
+    explicit Authority(const char *name) : folder(testing::TempDir() + name + std::to_string(::getpid())) {
+        ::mkdir(folder.c_str(), 0700);
+        write("ca", certificate.get(), nullptr);
+    }
+    ~Authority() {
+        for (const std::string &file : files) ::unlink(file.c_str());
+        ::rmdir(folder.c_str());
+    }
+
+    /// A certificate for the address, signed by the authority, and its key.
+    ListenOptions server(const char *address) {
+        Key own(EVP_EC_gen("P-256"), EVP_PKEY_free);
+        Certificate issued = make(own.get(), address, ("IP:" + std::string(address)).c_str(), certificate.get());
+        const std::string file = write(address, issued.get(), own.get());
+        return {.certificate_file = file, .key_file = file};
+    }
+    std::string file() const { return files.front(); }
+
+private:
+    Certificate make(EVP_PKEY *own, const char *name, const char *alternative, X509 *issuer) {
+        Certificate made(X509_new(), X509_free);
+        X509_set_version(made.get(), X509_VERSION_3);
+        ASN1_INTEGER_set(X509_get_serialNumber(made.get()), static_cast<long>(files.size() + 1));
+        X509_gmtime_adj(X509_getm_notBefore(made.get()), -60);
+        X509_gmtime_adj(X509_getm_notAfter(made.get()), 3600);
+        X509_set_pubkey(made.get(), own);
+        X509_NAME *subject = X509_get_subject_name(made.get());
+        X509_NAME_add_entry_by_txt(subject, "CN", MBSTRING_ASC, reinterpret_cast<const uint8_t *>(name), -1, -1, 0);
+        X509_set_issuer_name(made.get(), issuer ? X509_get_subject_name(issuer) : subject);
+        X509_EXTENSION *extension =
+            issuer ? X509V3_EXT_conf_nid(nullptr, nullptr, NID_subject_alt_name, alternative)
+                   : X509V3_EXT_conf_nid(nullptr, nullptr, NID_basic_constraints, "critical,CA:TRUE");
+        X509_add_ext(made.get(), extension, -1);
+        X509_EXTENSION_free(extension);
+        X509_sign(made.get(), key.get(), EVP_sha256());
+        return made;
+    }
+    std::string write(const std::string &name, X509 *written, EVP_PKEY *own) {
+        files.push_back(folder + "/" + name + ".pem");
+        FILE *file = std::fopen(files.back().c_str(), "w");
+        PEM_write_X509(file, written);
+        if (own) PEM_write_PrivateKey(file, own, nullptr, nullptr, 0, nullptr, nullptr);
+        std::fclose(file);
+        return files.back();
+    }
+
+    std::string folder;
+    std::vector<std::string> files;
+    Key key{EVP_EC_gen("P-256"), EVP_PKEY_free};
+    Certificate certificate = make(key.get(), "authority", nullptr, nullptr);
+};
+
+TEST(Transport, ChecksTheCertificateOfATlsServer) {
+    Authority trusted("trusted"), other("other");
+    ::setenv("SSL_CERT_FILE", trusted.file().c_str(), 1);
+    TestServer good(echo, trusted.server("127.0.0.1"));
+    TestServer wrong_host(echo, trusted.server("127.0.0.9"));
+    TestServer unknown(echo, other.server("127.0.0.1"));
+    TestServer plain;
+
+    for (int32_t mode : {1, 2}) {
+        Client client(good.port(), mode);
+        ASSERT_GT(client.handle.uid, 0);
+        std::string request(700000, 'q');
+        EXPECT_TRUE(client.ask(request) == request);
+        EXPECT_EQ(Client(wrong_host.port(), mode).handle.uid, open_certificate_refused);
+        EXPECT_EQ(Client(unknown.port(), mode).handle.uid, open_certificate_refused);
+        EXPECT_EQ(Client(plain.port(), mode).handle.uid, open_no_tls);
+    }
+    EXPECT_EQ(Client(good.port()).handle.uid, open_refused) << "plain to a TLS server";
+    ::unsetenv("SSL_CERT_FILE");
+}
+
+// ---- Sealed frames
+
+/// Passes everything on between a client and a server, and keeps a copy.
+class Relay {
+public:
+    explicit Relay(int port) : port_(port) {
+        socket_ = ::socket(AF_INET, SOCK_STREAM, 0);
+        sockaddr_in address = local(0);
+        socklen_t length = sizeof address;
+        ::bind(socket_, reinterpret_cast<sockaddr *>(&address), length);
+        ::listen(socket_, 1);
+        ::getsockname(socket_, reinterpret_cast<sockaddr *>(&address), &length);
+        own_port = ntohs(address.sin_port);
+        thread_ = std::thread([this] { run(); });
+    }
+    /// What has passed, once both ends have gone.
+    std::string end() {
+        thread_.join();
+        return seen_;
+    }
+
+    int own_port = 0;
+
+private:
+    static sockaddr_in local(int port) {
+        sockaddr_in address{};
+        address.sin_family = AF_INET;
+        address.sin_port = htons(static_cast<uint16_t>(port));
+        address.sin_addr.s_addr = htonl(INADDR_LOOPBACK);
+        return address;
+    }
+    void run() {
+        pollfd ends[2] = {{::accept(socket_, nullptr, nullptr), POLLIN, 0},
+                          {::socket(AF_INET, SOCK_STREAM, 0), POLLIN, 0}};
+        sockaddr_in address = local(port_);
+        ::connect(ends[1].fd, reinterpret_cast<sockaddr *>(&address), sizeof address);
+        for (bool open = true; open && ::poll(ends, 2, -1) > 0;)
+            for (int i = 0; i < 2; ++i) {
+                if (!ends[i].revents) continue;
+                char bytes[65536];
+                ssize_t count = ::read(ends[i].fd, bytes, sizeof bytes);
+                if (count > 0) seen_.append(bytes, static_cast<size_t>(count));
+                open =
+                    count > 0 && ::send(ends[1 - i].fd, bytes, static_cast<size_t>(count), MSG_NOSIGNAL) == count;
+                if (!open) break;
+            }
+        for (int descriptor : {ends[0].fd, ends[1].fd, socket_}) ::close(descriptor);
+    }
+
+    int port_;
+    int socket_;
+    std::string seen_;
+    std::thread thread_;
+};
+
+TEST(Transport, SealsSecretsAndEverythingWhileEncrypted) {
+    std::atomic<int> sealed{0};
+    TestServer server([&](ServerEnd &end, Request &request) {
+        if (request.sealed) ++sealed;
+        if (request.procedure == "encrypt") end.set_encrypted(true);
+        if (request.procedure == "leak") return end.reply(request.id, 0, bytes_of("leaked secret"), true);
+        echo(end, request);
+        if (request.procedure == "tell") end.message({.code = 5, .data_length = 13, .data = "hidden tidings"});
+    });
+    Relay relay(server.port());
+    {
+        Client client(relay.own_port);
+        EXPECT_EQ(client.ask("open words"), "open words");
+        EXPECT_EQ(client.ask("", "leak"), "failure " + std::to_string(call_no_reply));
+        EXPECT_EQ(sealed, 0);
+
+        std::vector<std::thread> threads; // the first ones make the session together
+        for (int thread = 0; thread < 4; ++thread)
+            threads.emplace_back([&, thread] {
+                std::string secret(thread == 0 ? 500000 : 20, static_cast<char>('K' + thread));
+                EXPECT_TRUE(client.ask(secret, "secret procedure", true) == secret);
+            });
+        for (std::thread &thread : threads) thread.join();
+        EXPECT_EQ(sealed, 4);
+
+        EXPECT_EQ(client.ask("", "encrypt", true), "");
+        set_encrypted(client.handle.uid, true);
+        EXPECT_EQ(client.ask("hidden words", "tell"), "hidden words");
+        set_encrypted(client.handle.uid, false);
+    }
+    const std::string seen = relay.end();
+    EXPECT_NE(seen.find("open words"), std::string::npos);
+    for (const char *secret : {"KKKKKKKK", "LLLLLLLL", "secret", "hidden", "tell"})
+        EXPECT_EQ(seen.find(secret), std::string::npos) << secret;
+}
+
+// ---- Messages
+
+/// Collects the messages of a connection.
+struct Audience {
+    explicit Audience(const Client &client, std::function<void(const TanvoroConMessage &)> action = {})
+        : action(std::move(action)) {
+        con_add_callback(client.handle.uid, receive, this);
+    }
+    ~Audience() { leave(); }
+    void leave() { con_delete_callback(-1, receive, this); }
+
+    static void receive(TanvoroConMessage *message, void *self) {
+        auto &audience = *static_cast<Audience *>(self);
+        EXPECT_STREQ(message->data, message->data_length == 0 ? "" : "text");
+        if (audience.action) audience.action(*message);
+        std::lock_guard lock(audience.mutex);
+        audience.codes.push_back(message->code);
+        audience.changed.notify_all();
+    }
+    std::vector<int32_t> wait_for(size_t count) {
+        std::unique_lock lock(mutex);
+        changed.wait_for(lock, 10s, [&] { return codes.size() >= count; });
+        return codes;
+    }
+
+    std::function<void(const TanvoroConMessage &)> action;
+    std::mutex mutex;
+    std::condition_variable changed;
+    std::vector<int32_t> codes;
+};
+
+/// At each call sends a message of every code that somebody wants.
+void tell_all(ServerEnd &end, Request &request) {
+    static std::mutex mutex;
+    static std::map<ServerEnd *, std::set<int32_t>> all;
+    std::lock_guard lock(mutex);
+    std::set<int32_t> &wanted = all[&end];
+    if (request.kind == Request::Kind::Interest && request.wanted) wanted.insert(request.code);
+    if (request.kind == Request::Kind::Interest && !request.wanted) wanted.erase(request.code);
+    if (request.kind != Request::Kind::Call) return;
+    for (int32_t code : wanted)
+        end.message({.code = code, .arg2 = code == 76000, .data_length = 4, .data = "text"});
+    echo(end, request);
+}
+
+void want(Client &client, int32_t code, bool wanted = true) {
+    (wanted ? con_set_interest : con_unset_interest)(&client.handle, client.handle.uid, code, 1, 0, 0);
+}
+
+TEST(Transport, DeliversMessagesInOrderWhileCallbacksCall) {
+    TestServer server(tell_all);
+    Client client(server.port());
+    want(client, 10);
+    want(client, 20);
+    want(client, 20); // by somebody else, who loses interest later
+    want(client, 20, false);
+    want(client, 30);
+    want(client, 30, false);
+    want(client, 30, false); // once too often
+    std::atomic<int> asked{0};
+    Audience audience(client, [&](const TanvoroConMessage &message) {
+        EXPECT_EQ(message.uid, client.handle.uid);
+        if (message.code != 10 || asked++ >= 3) return;
+        EXPECT_EQ(client.ask("back"), "back"); // which brings two more
+    });
+    Audience other(client);
+    client.ask("");
+    const std::vector<int32_t> expected{10, 20, 10, 20, 10, 20, 10, 20};
+    EXPECT_EQ(audience.wait_for(8), expected);
+    EXPECT_EQ(other.wait_for(8), expected);
+    EXPECT_EQ(check_monitor_host_status(client.handle.uid), 0);
+    want(client, 76000);
+    client.ask("");
+    EXPECT_EQ(check_monitor_host_status(client.handle.uid), 1);
+}
+
+TEST(Transport, WaitsForACallbackThatItTakesOut) {
+    TestServer server(tell_all);
+    Client client(server.port());
+    Client second(server.port());
+    want(client, 10);
+    want(second, 10);
+    std::promise<void> inside, leave;
+    std::atomic<bool> returned{false};
+    Audience busy(client, [&](const TanvoroConMessage &) {
+        inside.set_value();
+        leave.get_future().wait();
+        returned = true;
+    });
+    Audience elsewhere(second);
+    client.ask("");
+    client.ask("");
+    inside.get_future().wait();
+    second.ask("");
+    EXPECT_EQ(elsewhere.wait_for(1).size(), 1u) << "a callback that waits holds up only its own connection";
+
+    std::thread removing([&] {
+        busy.leave();
+        EXPECT_TRUE(returned);
+    });
+    tanvoro_trpc_io_disconnect(client.handle.uid); // does not wait for it
+    std::this_thread::sleep_for(5ms);
+    leave.set_value();
+    removing.join();
+    EXPECT_EQ(busy.codes.size(), 1u);
+
+    Audience *self = nullptr;
+    Audience leaving(second, [&](const TanvoroConMessage &) { self->leave(); });
+    self = &leaving;
+    second.ask("");
+    second.ask("");
+    EXPECT_EQ(elsewhere.wait_for(3).size(), 3u);
+    EXPECT_EQ(leaving.codes.size(), 1u);
+}
+
+TEST(Transport, CarriesSubscriptionsOverToTheNextConnection) {
+    TestServer server(tell_all);
+    Client client(server.port());
+    const int32_t first = client.handle.uid;
+    want(client, 10);
+    Audience audience(client);
+    set_encrypted(first, true);
+    EXPECT_NE(tanvoro_check_for_existing_server_handle(&client.handle), 0);
+    client.close(0);
+    EXPECT_EQ(tanvoro_check_for_existing_server_handle(&client.handle), 0);
+    want(client, 20); // while there is no connection
+
+    client.handle.uid = tanvoro_trpc_io_initialize("127.0.0.1", server.port(), &client.version, 10, 0, 0);
+    EXPECT_GT(client.handle.uid, first);
+    tanvoro_init_packager(&client.handle, nullptr);
+    client.ask("");
+    EXPECT_EQ(audience.wait_for(2), (std::vector<int32_t>{10, 20}));
+    con_unset_interest(&client.handle, first, 10, 1, 0, 0); // by one who knows only the old number
+    client.ask("");
+    EXPECT_EQ(audience.wait_for(3), (std::vector<int32_t>{10, 20, 20}));
+
+    client.close(1);
+    EXPECT_EQ(con_delete_callback(first, Audience::receive, &audience), -1) << "dropped with the handle";
+}
+
+// ---- Local pipes
+
+TEST(Transport, GoesOnOverALocalPipe) {
+    const std::string name = testing::TempDir() + "pipe" + std::to_string(::getpid());
+    TestServer server(tell_all);
+    TestServer pipe(tell_all, {.pipe = name});
+    Client client(server.port());
+    want(client, 10);
+    Audience audience(client);
+    const sockaddr *address;
+    int32_t length;
+    EXPECT_EQ(tanvoro_get_connection_address(client.handle.uid, &address, &length), 0);
+    EXPECT_NE(init_he_is_me(&client.handle), 0);
+    EXPECT_EQ(client.ask("secret", "echo", true), "secret");
+
+    std::atomic<bool> moved{false};
+    std::vector<std::thread> threads; // their calls are under way while the connection moves
+    for (int thread = 0; thread < 4; ++thread)
+        threads.emplace_back([&, thread] {
+            for (int i = 0; i < 200 || !moved; ++i) {
+                std::string request(thread == 0 ? 100000 : 10, static_cast<char>('a' + i % 26));
+                ASSERT_TRUE(client.ask(request, "echo", thread == 1) == request);
+            }
+        });
+    std::this_thread::sleep_for(5ms);
+    EXPECT_NE(trpc_dpipe_init(client.handle.uid, "/no/such/pipe"), 0);
+    EXPECT_EQ(tanvoro_is_pipe(&client.handle), 0);
+    EXPECT_EQ(trpc_dpipe_init(client.handle.uid, name.c_str()), 0);
+    EXPECT_EQ(client.ask("over the pipe"), "over the pipe");
+    EXPECT_NE(tanvoro_is_pipe(&client.handle), 0);
+    moved = true;
+    for (std::thread &thread : threads) thread.join();
+    EXPECT_LT(tanvoro_get_connection_address(client.handle.uid, &address, &length), 0);
+    EXPECT_GE(audience.wait_for(800).size(), 800u);
+}
+
+} // namespace
+} // namespace tanvoro
