@@ -3,6 +3,8 @@
 #include "platform/dial.h"
 #include "platform/ticket.h"
 
+#include <algorithm>
+
 namespace tanvoro {
 
 namespace {
@@ -22,7 +24,8 @@ constexpr int32_t awake = 2;
 /// A thread that waits for the answer to its frame. Its fields change under the link's lock.
 struct ClientEnd::Call : Link::Seat {
     ClientEnd *end = nullptr;
-    uint32_t id = 0; // 0: nobody sits here
+    bool taken = false;
+    uint32_t id = 0; // of the answer that it waits for, 0 for none
     bool answered = false;
     bool canceled = false;
     int32_t status = 0;
@@ -41,6 +44,7 @@ struct ClientEnd::Sitting {
     ~Sitting() {
         std::lock_guard lock(end.mutex_);
         call.id = 0;
+        call.taken = false;
     }
 };
 
@@ -51,12 +55,11 @@ ClientEnd::~ClientEnd() = default;
 
 ClientEnd::Call *ClientEnd::sit(Milliseconds silence) {
     std::lock_guard lock(mutex_);
-    Call *call = find(0);
-    if (!call) {
-        calls_.push_back(std::make_unique<Call>());
-        call = calls_.back().get();
-        call->end = this;
-    }
+    auto free = std::ranges::find_if(calls_, [](const auto &call) { return !call->taken; });
+    if (free == calls_.end()) free = calls_.insert(free, std::make_unique<Call>());
+    Call *call = free->get();
+    call->end = this;
+    call->taken = true;
     call->canceled = false;
     call->interrupt.clear();
     call->silence = silence;
@@ -74,9 +77,10 @@ void ClientEnd::renew(Call &call) noexcept {
     call.since = clock_now();
 }
 
+/// The call that waits for this answer; NULL when its thread has gone.
 ClientEnd::Call *ClientEnd::find(uint32_t id) noexcept {
     for (const auto &call : calls_)
-        if (call->id == id) return call.get();
+        if (call->id == id && id != 0) return call.get();
     return nullptr;
 }
 
@@ -217,8 +221,8 @@ bool ClientEnd::handle(Frame &frame) {
         Buffer reply;
         frame.take_body(reply);
         std::unique_lock lock(mutex_);
-        Call *call = header.id == 0 ? nullptr : find(header.id);
-        if (!call) return true; // its caller has gone
+        Call *call = find(header.id);
+        if (!call) return true;
         call->status = header.value;
         call->reply = std::move(reply);
         call->answered = true;
@@ -229,7 +233,7 @@ bool ClientEnd::handle(Frame &frame) {
         HeadReader head(frame.head);
         float percent = head.get<float>();
         std::unique_lock lock(mutex_);
-        Call *call = header.id == 0 ? nullptr : find(header.id);
+        Call *call = find(header.id);
         if (!head.good() || !call) return head.good();
         call->percent = percent;
         call->count =
