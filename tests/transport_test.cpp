@@ -369,8 +369,11 @@ TEST(Transport, BelongsToTheProcessThatOpenedIt) {
     if (child == 0) {
         Buffer reply;
         bool lost = trpc_call(client.handle.uid, {.name = "echo"}, reply) == call_link_lost;
+#ifndef __SANITIZE_THREAD__ // which bears no new threads in a child
         Client own(server.port()); // to the server in the parent
-        ::_exit(lost && own.handle.uid > client.handle.uid && own.ask("child") == "child" ? 0 : 1);
+        lost = lost && own.handle.uid > client.handle.uid && own.ask("child") == "child";
+#endif
+        ::_exit(lost ? 0 : 1);
     }
     int status = -1;
     ::waitpid(child, &status, 0);
