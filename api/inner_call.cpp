@@ -26,16 +26,14 @@ public:
         if (const TanvoroResult started = start(&ticket_); started != TANVORO_RESULT_OK) return started;
         running_ = true;
         if (!caller_) return end();
-        nb_register_progress_callback(&ticket_, pass_on, reinterpret_cast<char *>(this), progress_.every,
-                                      progress_.count);
-        nb_wait_on_nbt_or_cancel_or_timeout(&ticket_, caller_, 0);
-        const bool canceled = nb_is_canceled(caller_);
-        if (canceled) {
-            tanvoro_trace("cancel nbticket\n");
-            NB_cancel(&ticket_);
+        {
+            const CancelHook hook(caller_->ticket_id, cancel, this);
+            nb_register_progress_callback(&ticket_, pass_on, reinterpret_cast<char *>(this), progress_.every,
+                                          progress_.count);
+            nb_wait(&ticket_);
         }
         const TanvoroResult result = end();
-        return canceled ? TANVORO_RESULT_CANCELED : result;
+        return nb_is_canceled(caller_) ? TANVORO_RESULT_CANCELED : result;
     }
 
 private:
@@ -44,6 +42,11 @@ private:
         int32_t result = TANVORO_RESULT_GENERAL_FAILURE;
         nb_wait_check_progress_and_destroy(&ticket_, nullptr, nullptr, &result);
         return result;
+    }
+
+    static void cancel(void *state) {
+        tanvoro_trace("cancel nbticket\n");
+        NB_cancel(&static_cast<InnerCall *>(state)->ticket_);
     }
 
     static void pass_on(char *state) {

@@ -274,8 +274,8 @@ TanvoroResult trpc_blocking_FT_getDriveEvents(TanvoroSessionHandle *handle,
                                   TanvoroFTDriveEvent event = {text, message.arg2};
                                   callback(&event, local_state);
                               });
+    subscription.listen(); // first, so that no event is lost once the server knows of the interest
     subscription.ask_for({drive_event});
-    subscription.listen();
     subscription.wait_for_cancel();
     return TANVORO_RESULT_OK;
 }
