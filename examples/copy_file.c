@@ -7,13 +7,14 @@
 static TanvoroResult show_progress(const char *what, TanvoroNBTicket *ticket) {
     float percent;
     TanvoroResult result;
-    do {
+    for (;;) {
         NB_waitForProgress(ticket, 1, 0);
         NB_checkTicket(ticket, &percent, NULL, &result);
-        printf("\r%s: %3.0f %%", what, percent);
+        if (result != TANVORO_RESULT_PENDING) break;
+        printf("\r%s: %2.0f %%", what, percent);
         fflush(stdout);
-    } while (result == TANVORO_RESULT_PENDING);
-    printf("\n");
+    }
+    printf("\r%s: %s\n", what, result == TANVORO_RESULT_OK ? "done" : "failed");
     NB_destroy(ticket);
     return result;
 }

@@ -278,6 +278,24 @@ TEST_F(RemoteFiles, AShortLocalWriteIsNoSuccess) {
     EXPECT_TRUE(contents(local("copy")) == pattern(piece + 100));
 }
 
+/// A name that is not UTF-8 shows which names are taken for that.
+TEST_F(RemoteFiles, NamesAreUtf8WhereTheProgramSaysSo) {
+    const std::string file = local("\xff");
+    const char *name = file.c_str();
+    store(file, "bytes");
+    EXPECT_EQ(FT_putFile(&session, name, remote, nullptr), TANVORO_RESULT_OK);
+    EXPECT_EQ(FT_putFileEx(&session, name, false, remote, nullptr), TANVORO_RESULT_OK);
+    EXPECT_EQ(FT_putFileEx(&session, name, true, remote, nullptr), TANVORO_RESULT_FILE_NOT_FOUND);
+    EXPECT_EQ(FT_getFileEx(&session, remote, name, true, nullptr), TANVORO_RESULT_CANNOT_ACCESS_LOCAL_PATH);
+
+    INIT_setClientVersion(&connection, "UTF8_version", "3", nullptr);
+    EXPECT_EQ(FT_putFile(&session, name, remote, nullptr), TANVORO_RESULT_OK);
+    INIT_setClientVersion(&connection, "UTF8_version", "4", nullptr);
+    EXPECT_EQ(FT_putFile(&session, name, remote, nullptr), TANVORO_RESULT_FILE_NOT_FOUND);
+    EXPECT_EQ(FT_pushFile(&session, name, remote, nullptr), TANVORO_RESULT_FILE_NOT_FOUND);
+    EXPECT_EQ(FT_getFile(&session, remote, name, nullptr), TANVORO_RESULT_OK); // this one never asks
+}
+
 TEST_F(RemoteFiles, ACancelEndsATransferWithinOnePiece) {
     const std::string name = given(pattern(9 * piece)), copy = local("copy");
     const struct {
