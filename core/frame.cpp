@@ -22,8 +22,23 @@ Slot failure(const Function &function, TanvoroResult result) noexcept {
     return number ? slot(result) : Slot();
 }
 
-bool is_down(const TanvoroServerHandle *server, const TanvoroServerHandleExtension *extension) noexcept {
+Outcome failed(const Function &function, TanvoroResult result) noexcept {
+    return {failure(function, result), false};
+}
+
+bool is_valid(const TanvoroServerHandle *server) noexcept {
+    return read_shared(server->self) == server;
+}
+
+bool is_down(const TanvoroServerHandle *server) noexcept {
+    const TanvoroServerHandleExtension *extension = tanvoro_get_tshx(server);
     return read_shared(server->uid) <= 0 || (extension && extension->fubar != 0);
+}
+
+/// Whether a connect keeps the connection alive.
+bool reconnects(const TanvoroServerHandle *server) noexcept {
+    const TanvoroServerHandleExtension *extension = tanvoro_get_tshx(server);
+    return extension && extension->auto_reconnect_ticket.load();
 }
 
 // ---- Repeating a call on a connection that comes back by itself
@@ -57,7 +72,8 @@ thread_local Repetition *Repetition::innermost_ = nullptr;
 /// The counts that the caller passed in and gets back changed.
 class Counts {
 public:
-    void keep(Fields parameters, const Slot *arguments) {
+    Counts() = default;
+    Counts(Fields parameters, const Slot *arguments) {
         for (size_t i = 0; i < parameters.size(); i++) {
             const Field &parameter = parameters[i];
             if (parameter.direction != Direction::InOut || parameter.type != Type::Int32 || !arguments[i].pointer)
@@ -77,31 +93,24 @@ private:
 /// Runs the work of a call. On a handle that reconnects by itself it starts again, as long as the connection is
 /// down and the handle's time limit allows.
 Outcome work(const Function &function, const Slot *arguments, bool own_ticket) {
-    TanvoroNBTicket *ticket = ticket_of(function, arguments);
     const TanvoroServerHandle *server = function.checks == Checks::Full ? server_of(function, arguments) : nullptr;
     const bool once = function.checks == Checks::Ticket || function.returns != Returns::Result;
+    TanvoroNBTicket *ticket = ticket_of(function, arguments);
     const int64_t start = tanvoro_core_time(nullptr);
     const Repetition repetition;
-    Counts counts;
-    for (bool first = true;; first = false) {
-        const TanvoroServerHandleExtension *extension = nullptr;
-        if (server) {
-            if (read_shared(server->self) != server)
-                return {failure(function, TANVORO_RESULT_INVALID_HANDLE), false};
-            extension = tanvoro_get_tshx(server);
-        }
-        const bool reconnects = !once && extension && extension->auto_reconnect_ticket.load();
+    const Counts counts = reconnects(server) ? Counts(function.parameters, arguments) : Counts();
+    for (;;) {
+        if (server && !is_valid(server)) return failed(function, TANVORO_RESULT_INVALID_HANDLE);
+        const bool repeats = !once && reconnects(server);
         const int32_t limit = server ? read_shared(server->timeout_seconds) : 0;
-        if (reconnects && first) counts.keep(function.parameters, arguments);
-
-        Outcome outcome = {failure(function, TANVORO_RESULT_CONNECTION_FAILED), false};
-        if (!server || !is_down(server, extension)) outcome = attempt(function, arguments);
+        Outcome outcome = server && is_down(server) ? failed(function, TANVORO_RESULT_CONNECTION_FAILED)
+                                                    : attempt(function, arguments);
         if (once) return outcome;
         if (!own_ticket && nb_is_canceled(ticket)) outcome.value = slot(TANVORO_RESULT_CANCELED);
-        if (outcome.value.i32 != TANVORO_RESULT_CONNECTION_FAILED || !reconnects || !repetition.allowed())
+        const bool late = limit > 0 && tanvoro_core_time(nullptr) - start > limit;
+        if (outcome.value.i32 != TANVORO_RESULT_CONNECTION_FAILED || !repeats || late || !repetition.allowed())
             return outcome;
-        if (limit > 0 && tanvoro_core_time(nullptr) - start > limit) return outcome;
-        if (nb_is_canceled(ticket)) return {slot(TANVORO_RESULT_CANCELED), false}; // or one that it works for
+        if (nb_is_canceled(ticket)) return failed(function, TANVORO_RESULT_CANCELED); // or one that it works for
         Sleep(retry_pause);
         counts.restore();
     }
@@ -130,7 +139,7 @@ int32_t serve(const Job &job) noexcept {
     try {
         outcome = work(function, arguments, own_ticket);
     } catch (...) {
-        outcome = {failure(function, result_of_exception()), false};
+        outcome = failed(function, result_of_exception());
     }
     if (trace) [[unlikely]]
         trace.exit_work(function, arguments, call_id, outcome);
@@ -167,27 +176,22 @@ public:
             call_id_ = trace.enter_wrapper(function_, arguments_);
 
         if (verdict == Verdict::Refused) return failure(function_, TANVORO_RESULT_INVALID_HANDLE);
-        if (server_ && read_shared(server_->self) == server_)
-            write_shared(server_->progress_label, const_cast<char *>(function_.name));
-
+        if (server_ && is_valid(server_)) write_shared(server_->progress_label, const_cast<char *>(function_.name));
         TanvoroNBTicket *ticket = function_.ticketed ? ticket_of(function_, arguments_) : nullptr;
         TanvoroServerHandle *ticket_server = ticket ? std::exchange(ticket->server_handle, nullptr) : nullptr;
+
         Outcome outcome;
-        if (verdict == Verdict::Foreign) {
-            outcome = {failure(function_, TANVORO_RESULT_INVALID_HANDLE), false};
-        } else if (verdict == Verdict::Down) {
-            outcome = {failure(function_, TANVORO_RESULT_CONNECTION_FAILED), false};
-            if (function_.ticketed && function_.returns == Returns::Nothing)
-                arguments_[0] = {}; // as the trace has it
-        } else if (!function_.ticketed) {
+        if (verdict != Verdict::Passed)
+            outcome = skip(verdict);
+        else if (!function_.ticketed)
             outcome = attempt(function_, arguments_);
-        } else if (ticket) {
+        else if (ticket)
             outcome.value = slot(start(ticket, ticket_server));
-        } else if (function_.exported && function_.procedure && server_ && read_shared(server_->use_lpc)) {
+        else if (is_served_in_process())
             return attempt(function_, arguments_).value;
-        } else {
+        else
             outcome.value = slot(run_to_its_end());
-        }
+
         if (traced_) [[unlikely]] {
             const Listing listing = !function_.ticketed ? Listing::Always : ticket ? Listing::Never : Listing::Once;
             trace.exit_wrapper(function_, arguments_, call_id_, listing, outcome);
@@ -209,12 +213,12 @@ private:
         if (!server_) return function_.null_handle ? Verdict::Passed : Verdict::Refused;
         // The version queries and the counts, which have no TanvoroResult, are skipped instead.
         const bool refusable = function_.returns == Returns::Result || !function_.ticketed;
-        if (read_shared(server_->self) != server_) return refusable ? Verdict::Refused : Verdict::Foreign;
+        if (!is_valid(server_)) return refusable ? Verdict::Refused : Verdict::Foreign;
         if (extension_ && (extension_->copy_nb_input_buffers & ~1) != 0) {
             tanvoro_trace("ERROR: uninitialized field in tshx, when calling %s\n", function_.name);
             if (refusable) return Verdict::Refused;
         }
-        return is_down(server_, extension_) ? Verdict::Down : Verdict::Passed;
+        return is_down(server_) ? Verdict::Down : Verdict::Passed;
     }
 
     /// False when the handle, or the session that should name it, cannot be read.
@@ -227,6 +231,17 @@ private:
         server_ = server;
         extension_ = tanvoro_get_tshx(server);
         return true;
+    }
+
+    /// What a call returns without any work. The trace of a version query shows that it has lost its connection.
+    Outcome skip(Verdict verdict) noexcept {
+        if (verdict == Verdict::Foreign) return failed(function_, TANVORO_RESULT_INVALID_HANDLE);
+        if (function_.ticketed && function_.returns == Returns::Nothing) arguments_[0] = {};
+        return failed(function_, TANVORO_RESULT_CONNECTION_FAILED);
+    }
+
+    bool is_served_in_process() const noexcept {
+        return function_.exported && function_.procedure && read_shared(server_->use_lpc);
     }
 
     /// Runs the call for a caller that waits for it: on the caller's own thread.
@@ -248,8 +263,8 @@ private:
         return function_.checks == Checks::Full && extension_ && extension_->copy_nb_input_buffers;
     }
 
-    /// Starts the call on the caller's ticket. One that still belongs to an earlier call keeps naming that one's
-    /// server.
+    /// Starts the call on the caller's ticket. When that fails, because an earlier call has it still, for instance,
+    /// the ticket goes on naming the server that it named before.
     int32_t start(TanvoroNBTicket *ticket, TanvoroServerHandle *ticket_server) {
         const size_t count = function_.parameters.size();
         std::unique_ptr<Detached> call(
@@ -266,8 +281,10 @@ private:
         ticket->server_handle = server_;
         const int32_t result =
             trpc_nb_spawn2(ticket, {run, call.get(), function_.procedure != nullptr}, function_.name);
-        if (result == 0) call.release();
-        if (result == TANVORO_RESULT_CANNOT_REUSE_NBTICKET) ticket->server_handle = ticket_server;
+        if (result == 0)
+            call.release();
+        else
+            ticket->server_handle = ticket_server;
         return result;
     }
 

@@ -56,7 +56,8 @@ TanvoroResult result_of_exception() noexcept;
 extern const bool core_library_fits;
 
 /// Called by a body that has done something that must not happen twice, such as delivering print data: when its
-/// connection fails then, the frame returns that instead of running the body again after a reconnect.
+/// connection fails then, the frame returns that instead of running the body again after a reconnect. The same
+/// holds for a body that has called this one without a ticket.
 void do_not_repeat() noexcept;
 
 } // namespace tanvoro
