@@ -102,6 +102,23 @@ TEST_F(Frame, EveryRemoteFunctionRefusesWhatIsNoHandle) {
     EXPECT_EQ(heard, "ERROR: uninitialized field in tshx, when calling JOBM_getJobAttribute\n");
 }
 
+TEST_F(Frame, FunctionsThatWorkWithoutAConnectionTakeNoHandle) {
+    EXPECT_EQ(INIT_copyNBInputBuffers(nullptr, 1), TANVORO_RESULT_OK);
+    EXPECT_EQ(INIT_forceDisconnect(nullptr), TANVORO_RESULT_GENERAL_FAILURE);
+    EXPECT_EQ(INIT_setClientVersion(nullptr, "key", "1", nullptr), TANVORO_RESULT_GENERAL_FAILURE);
+    EXPECT_EQ(INIT_waitForEventChannelInit2(nullptr, 1, nullptr), TANVORO_RESULT_GENERAL_FAILURE);
+    EXPECT_EQ(INIT_setTimeout(nullptr, 1, nullptr), TANVORO_RESULT_INVALID_HANDLE);
+    EXPECT_EQ(INIT_disconnect(nullptr, nullptr), TANVORO_RESULT_INVALID_HANDLE);
+
+    char text[] = "status";
+    TanvoroValue *copy = nullptr, value = {};
+    value.value = text;
+    EXPECT_EQ(ATTR_copyValue(nullptr, &copy, &value, nullptr), TANVORO_RESULT_OK);
+    ASSERT_TRUE(copy);
+    EXPECT_STREQ(copy->value, "status");
+    EXPECT_EQ(ATTR_freeValue(nullptr, copy, nullptr), TANVORO_RESULT_OK);
+}
+
 TEST_F(Frame, GivesWhatTheServerAnswers) {
     server.answer("JOBM_getJobAttribute", {.serve = outputs("value", "done printing")});
     std::string value;
