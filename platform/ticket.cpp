@@ -5,7 +5,8 @@
 //     running ──the function returns──▶ returned ──the last callbacks have run──▶ settled ──nb_destroy──▶ gone
 //
 // The result shows from `returned` on, waits end at `settled`. A cancel is a mark beside that. The ticket of nb_run
-// lies on the stack of the thread that runs the work and is gone when nb_run returns.
+// lies on the stack of the thread that runs the work and is gone when nb_run returns; others who wait for it learn of
+// the end, but not of the result.
 //
 // Locks. The registry consists of shards with a lock each, which guards everything in the shard's tickets. Ids are
 // handed to threads in blocks, and a block lies in one shard, so that a thread that makes one call after another
@@ -15,9 +16,8 @@
 // - After such a pause a ticket is looked up again, because it may have gone. A ticket whose callback runs stays:
 //   `calling` keeps it from being settled, and others from running a second callback at the same time.
 // - A ticket that works for another one has a hook on it, which carries a cancel inwards. The hook is set before
-// the
-//   outer ticket is asked whether it is canceled, and a cancel sets its mark before it looks for hooks: one of the
-//   two always sees the other.
+//   the outer ticket is asked whether it is canceled, and a cancel sets its mark before it looks for hooks: one of
+//   the two always sees the other.
 // - A hook leaves its list before it is woken, and its destructor waits while that runs.
 //
 // A child made by fork has none of the threads that worked on tickets or held locks. It begins with an empty
@@ -223,7 +223,7 @@ public:
         if (!unlink(waiter)) ticket_ = nullptr;
         return result;
     }
-    void wait_for_end() {
+    void wait_for_end() noexcept {
         wait(never, [](Ticket &ticket) { return ticket.settled(); });
     }
 
@@ -244,8 +244,7 @@ public:
         }
     }
 
-    /// Calls the callbacks that are due, one after another. When another thread is at it, that one goes on with
-    /// them.
+    /// Calls the callbacks that are due, one after another. A thread that is at it already goes on with them.
     void call_callbacks() noexcept {
         if (ticket_->calling) return;
         while (Callback *due = ticket_->due()) {
