@@ -1,5 +1,7 @@
 #include "print_server/attributes.h"
 
+#include "platform/attribute_list.h"
+
 #include <algorithm>
 #include <iterator>
 #include <sstream>
@@ -7,13 +9,9 @@
 namespace tanvoro {
 
 RecordOwner<TanvoroAttributes> make_attributes(const Settings &settings) {
-    std::vector<char *> keys, values;
-    for (const auto &[key, value] : settings) {
-        keys.push_back(const_cast<char *>(key.c_str()));
-        values.push_back(const_cast<char *>(value.c_str()));
-    }
-    const TanvoroAttributes list{keys.data(), values.data(), nullptr, nullptr, static_cast<int32_t>(keys.size())};
-    return RecordOwner<TanvoroAttributes>(copy_record(&list));
+    AttributeList list;
+    for (const auto &[key, value] : settings) list.add(key.c_str(), value.c_str());
+    return RecordOwner<TanvoroAttributes>(copy_record(list.get()));
 }
 
 AttributeValue::AttributeValue(const TanvoroValue *value, TanvoroAttributeFlag flags)
@@ -297,11 +295,9 @@ Settings settings_of(const AttributeDevice &device) {
 
 Settings settings_of(const TanvoroAttributes *attributes) {
     Settings settings;
-    if (!attributes || (attributes->num_attributes > 0 && !(attributes->keys && attributes->values)))
-        throw Refusal{TANVORO_RESULT_MALFORMED_ATTRIBUTES};
-    for (int32_t i = 0; i < attributes->num_attributes; ++i) {
-        if (!attributes->keys[i] || !attributes->values[i]) throw Refusal{TANVORO_RESULT_MALFORMED_ATTRIBUTES};
-        settings[attributes->keys[i]] = attributes->values[i];
+    for (const Attribute &entry : entries(attributes)) {
+        if (!entry.value) throw Refusal{TANVORO_RESULT_MALFORMED_ATTRIBUTES};
+        settings[std::string(entry.key)] = entry.value;
     }
     return settings;
 }
@@ -377,10 +373,9 @@ int32_t get_constraints(AttributeDevice &device, Call &call) {
 /// The setting's own default and the selected attributes, those without a value with their defaults.
 int32_t generate_settings(AttributeDevice &device, Call &call) {
     Settings settings = {{call.text("setting"), find_key(device, call.text("setting")).default_value}};
-    const TanvoroAttributes *selected = call.record<TanvoroAttributes>("attrs");
-    for (int32_t i = 0; selected && i < selected->num_attributes; ++i) {
-        const char *value = selected->values ? selected->values[i] : nullptr;
-        settings[selected->keys[i]] = value ? value : find_key(device, selected->keys[i]).default_value;
+    for (const Attribute &entry : entries(call.record<TanvoroAttributes>("attrs"))) {
+        const std::string key(entry.key);
+        settings[key] = entry.value ? entry.value : find_key(device, key).default_value;
     }
     call.set("return_settings", *make_attributes(settings));
     return TANVORO_RESULT_OK;

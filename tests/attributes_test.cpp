@@ -1,6 +1,7 @@
 // Attributes against the print server: reading and changing them, the records that carry them, defaults that the
 // library translates, and events.
-#include "platform/owner.h"
+#include "plain_connection.h"
+#include "platform/attribute_list.h"
 #include "print_server/attributes.h"
 #include "sample_values.h"
 #include <tanvoro/tanvoro.h>
@@ -65,6 +66,22 @@ protected:
     TanvoroServerHandle *handle = &program.handle;
     TanvoroSessionHandle *session = &program.session;
 };
+
+TEST_F(AttributesTest, SessionsAreOpenedWithTheCredentialsOfTheHandle) {
+    TanvoroSessionHandle second = {-1, nullptr};
+    EXPECT_EQ(ATTR_openSession(handle, &second, nullptr), TANVORO_RESULT_OK);
+    EXPECT_EQ(second.server_handle, handle);
+    EXPECT_NE(second.session_id, session->session_id);
+    EXPECT_EQ(ATTR_closeSession(&second, nullptr), TANVORO_RESULT_OK);
+    EXPECT_EQ(ATTR_closeSession(&second, nullptr), TANVORO_RESULT_INVALID_HANDLE);
+
+    server.accounts.remove("guest");
+    second = {-1, nullptr};
+    EXPECT_EQ(ATTR_openSession(handle, &second, nullptr), TANVORO_RESULT_ACCESS_DENIED);
+    EXPECT_EQ(second.server_handle, handle);
+    EXPECT_EQ(ATTR_openSession(handle, nullptr, nullptr), TANVORO_RESULT_INVALID_HANDLE);
+    EXPECT_EQ(ATTR_openSession(nullptr, &second, nullptr), TANVORO_RESULT_INVALID_HANDLE);
+}
 
 // ---- Keys and values
 
@@ -411,9 +428,14 @@ TEST_F(AttributesTest, RangeKeysHaveAConcreteDefault) {
     EXPECT_EQ(key_default("media"), "plain");
     EXPECT_EQ(server.received().size(), 1u);
 
-    const AttributeValue concrete("*", 0, {{"default", "5"}});
+    AttributeList list;
+    const TanvoroValue any = {const_cast<char *>("*"), list.add("default", nullptr).add("default", "5").get(),
+                              nullptr, 0};
+    const AttributeValue concrete(&any, 0);
+    attributes.add(0, AttributeKey{"range", "qvzrange", "", 0, "*", {concrete, "*"}});
     attributes.add(0, AttributeKey{"no range", "job", "", 0, "*", {concrete}});
     attributes.add(0, AttributeKey{"no concrete default", "qvzrange", "", 0, "*", {"*", concrete}});
+    EXPECT_EQ(key_default("range"), "5");
     EXPECT_EQ(key_default("no range"), "*");
     EXPECT_EQ(key_default("no concrete default"), "*");
     server.answer("ATTR_getAttributeKey", {.result = TANVORO_RESULT_BUSY});
@@ -605,11 +627,36 @@ TEST_F(AttributesTest, TextsOfEventsEndWithThePayload) {
               (Words{"91 5 [one][two][three][four]", "91 5 [one]-[thr]-", "91 5 [one]---", "91 5 ----"}));
 }
 
-TEST_F(AttributesTest, EventsAreCountedWithoutACallback) {
-    Follower follower([&](TanvoroNBTicket *ticket) { return ATTR_getEvents(handle, nullptr, ticket); });
-    server.broadcast({.code = 68757});
-    EXPECT_EQ(NB_waitForProgress(&follower.ticket, 0, 1), TANVORO_RESULT_OK);
-    EXPECT_EQ(follower.count(), 2);
+TEST_F(AttributesTest, EventsAreCountedWithoutACallbackOrWithOneThatThrows) {
+    for (const auto callback :
+         {static_cast<void (*)(TanvoroAttrEvent *)>(nullptr), +[](TanvoroAttrEvent *) { throw 1; }}) {
+        Follower follower([&](TanvoroNBTicket *ticket) { return ATTR_getEvents(handle, callback, ticket); });
+        server.broadcast({.code = 68757});
+        server.broadcast({.code = 68757});
+        while (follower.count() < 3) ASSERT_EQ(NB_waitForProgress(&follower.ticket, 0, 1), TANVORO_RESULT_OK);
+    }
+}
+
+TEST(AttributeEvents, GoOnAfterAReconnect) {
+    Server server;
+    PlainConnection connection(server);
+    Listener listener;
+    Follower follower([&](TanvoroNBTicket *ticket) {
+        return ATTR_getScopeEvents(&connection.handle, Listener::hear<TanvoroScopeEvent>, &listener, ticket);
+    });
+    // After a call the server knows of everything that was sent before it.
+    const auto settle = [&] { ATTR_query_api_version(&connection.handle, nullptr, nullptr, nullptr); };
+    connection.reconnect();
+    settle();
+    server.broadcast({.code = 68758, .arg2 = 1});
+    EXPECT_EQ(listener.wait_for(1), (Words{"1 0 ----"}));
+    EXPECT_EQ(follower.end(), TANVORO_RESULT_CANCELED);
+    int hearers = 1; // the old link may end a little later
+    for (int i = 0; i < 2000 && hearers != 0; i++) {
+        hearers = server.broadcast({.code = 68758});
+        std::this_thread::sleep_for(std::chrono::milliseconds(hearers));
+    }
+    EXPECT_EQ(hearers, 0);
 }
 
 TEST_F(AttributesTest, CallsOfACallbackEndWithTheSubscription) {
