@@ -9,7 +9,7 @@
 //                                   [&](Subscription &events, const TanvoroConMessage &message) {
 //             if (message.code != lp_event) return;
 //             EventRecord<TanvoroLpEvent> event(events);
-//             event->lp_name = tanvoro_core_strdup(message.data);
+//             event->lp_name = copy_text(message.data);
 //             if (events.count_event()) program(event.get());
 //         });
 //         subscription.ask_for({lp_event});

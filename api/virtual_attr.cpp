@@ -54,7 +54,7 @@ constexpr int32_t scope_event = 68758;
 void fill(TanvoroAttrEvent &event, const TanvoroConMessage &message) {
     MessageTexts texts(message);
     event.event_type = message.arg2;
-    for (char **text : {&event.str_1, &event.str_3, &event.str_2}) *text = tanvoro_core_strdup(texts.next());
+    for (char **text : {&event.str_1, &event.str_3, &event.str_2}) *text = copy_text(texts.next());
 }
 
 /// In a scope event an empty text means that there is none.
@@ -63,7 +63,7 @@ void fill(TanvoroScopeEvent &event, const TanvoroConMessage &message) {
     event.event_type = message.arg2;
     event.int_1 = message.arg3;
     for (char **field : {&event.str_1, &event.str_2, &event.str_3, &event.str_4})
-        if (const char *text = texts.next(); *text) *field = tanvoro_core_strdup(text);
+        if (const char *text = texts.next(); *text) *field = copy_text(text);
 }
 
 template <class Event>
@@ -148,10 +148,8 @@ TanvoroResult trpc_blocking_ATTR_getKeyDefault(TanvoroSessionHandle *handle, int
         const RecordOwner<TanvoroKey> owned_description(description);
         const BlockOwner<char> owned_scopes(scopes);
         const bool range = found == TANVORO_RESULT_OK && scopes && std::strstr(scopes, "qvzrange");
-        if (const char *concrete = range ? concrete_default(description) : nullptr) {
-            answer.reset(tanvoro_core_strdup(concrete));
-            if (!answer) return TANVORO_RESULT_OUT_OF_MEMORY;
-        }
+        if (const char *concrete = range ? concrete_default(description) : nullptr)
+            answer.reset(copy_text(concrete));
     }
     if (value) *value = answer.release();
     return TANVORO_RESULT_OK;

@@ -703,7 +703,19 @@ TEST_F(AttributesTest, EventsCanBeKept) {
     EXPECT_EQ(ATTR_freeTanvoroAttrEvent(nullptr, copy), TANVORO_RESULT_OK);
 }
 
-// ---- Versions
+// ---- Versions and names
+
+TEST(AttributeNames, AreThoseOfSingleValues) {
+    EXPECT_STREQ(trpc_enum_TanvoroAttributeType_get_name(2), "TANVORO_ATTR_TYPE_FLOAT");
+    EXPECT_STREQ(trpc_enum_TanvoroAttributeType_get_description(0), "A specific choice from a fixed set.");
+    EXPECT_STREQ(trpc_enum_TanvoroAttributeFlag_get_name(1), "TANVORO_ATTR_FLAG_CURRENT");
+    EXPECT_STREQ(trpc_enum_TanvoroAttributeFlag_get_description(16), "The value is user created.");
+    EXPECT_EQ(trpc_enum_TanvoroAttributeFlag_get_name(3), nullptr);
+    EXPECT_STREQ(trpc_enum_TanvoroScopeEventType_get_name(11), "TANVORO_SCOPE_EVENT_TYPE_VALUE_FLAG_CHANGED");
+    EXPECT_STREQ(trpc_enum_TanvoroScopeEventType_get_description(7),
+                 "<no description for TANVORO_SCOPE_EVENT_TYPE_DEFAULT_CHANGED>");
+    EXPECT_EQ(trpc_enum_TanvoroScopeEventType_get_description(-1), nullptr);
+}
 
 TEST_F(AttributesTest, VersionsOfBothEnds) {
     int32_t major = 0, minor = 0;
