@@ -19,8 +19,7 @@ struct Work {
     bool remote_call = false; // makes one remote call and nothing else
 };
 
-// An exception that leaves the work becomes its result: TANVORO_RESULT_OUT_OF_MEMORY or
-// TANVORO_RESULT_GENERAL_FAILURE.
+// An exception that leaves the work becomes its result: out of memory, or a general failure.
 
 /// Starts the work on a worker thread of its own and writes the record's ticket_id. The ticket's handle is the
 /// record's server_handle as it stands. TANVORO_RESULT_CANNOT_REUSE_NBTICKET when the record holds a ticket that
@@ -40,8 +39,7 @@ TANVORO_CORE_API int32_t nb_wait_check_progress_and_destroy(TanvoroNBTicket *tic
 TANVORO_CORE_API int32_t nb_check_progress(TanvoroNBTicket *ticket, float *percent, int32_t *count,
                                            int32_t *result);
 /// Sets the percent, which may fall, and adds to the count. 1: the ticket, or one that it works for, is canceled.
-/// Without a ticket (NULL) nothing is set, and the answer is 1 when the calling thread's ticket is canceled, else
-/// 0.
+/// Without a ticket (NULL) nothing is set, and the answer tells whether the calling thread's ticket is canceled.
 TANVORO_CORE_API int32_t nb_update_progress(TanvoroNBTicket *ticket, float percent, int32_t count_increment);
 /// Waits until the percent or the count has grown by its increment since this thread last read the ticket or
 /// waited on it; an increment of 0 or less is no condition. 0: reached, 2: canceled, 3: the function has ended, or
@@ -64,8 +62,7 @@ TANVORO_CORE_API int32_t nb_check_canceled_oneshot(const TanvoroNBTicket *ticket
 /// when the function has returned without that. NULL stands for the calling thread's ticket.
 TANVORO_CORE_API int32_t nb_block_until_canceled(TanvoroNBTicket *ticket);
 /// Waits until the inner function has returned (its result), the outer ticket is canceled (-103) or the time is
-/// over
-/// (-102; 0 seconds: no limit). Without an outer ticket it is that of the calling thread.
+/// over (-102; 0 seconds: no limit). Without an outer ticket it is that of the calling thread.
 TANVORO_CORE_API int32_t nb_wait_on_nbt_or_cancel_or_timeout(TanvoroNBTicket *inner, TanvoroNBTicket *outer,
                                                              int32_t seconds);
 
