@@ -7,6 +7,7 @@ int ServerState::listen(const ListenOptions &options) {
     std::unique_ptr<Listener> listener = tanvoro::listen(options);
     const int port = listener->port();
     const std::lock_guard lock(mutex);
+    if (stopping) return 0;
     accepting.emplace_back([this, listener = listener.get()] { accept(*listener); });
     listeners.push_back(std::move(listener));
     return port;
@@ -37,6 +38,10 @@ void ServerState::accept(Listener &listener) {
 
 void ServerState::stop() {
     leave_process();
+    {
+        const std::lock_guard lock(mutex);
+        stopping = true; // now no listener joins the others
+    }
     for (const auto &listener : listeners) listener->stop();
     for (std::thread &thread : accepting) thread.join();
     {

@@ -2,6 +2,8 @@
 #include "print_server/state.h"
 
 #include <cstring>
+#include <filesystem>
+#include <system_error>
 
 namespace tanvoro {
 
@@ -19,6 +21,15 @@ Message status(bool asleep) {
 
 } // namespace
 
+PrivateFolder::PrivateFolder() : path(std::filesystem::temp_directory_path() / "print_server.XXXXXX") {
+    if (!::mkdtemp(path.data())) throw std::system_error(errno, std::generic_category(), path);
+}
+
+PrivateFolder::~PrivateFolder() {
+    std::error_code ignored;
+    std::filesystem::remove_all(path, ignored);
+}
+
 void ServerState::add_own_calls() {
     const auto accept = [](Call &) { return 0; };
     for (const char *name : {"trpc_ping", "trpc_set_application_name", "trpc_set_application_key",
@@ -34,6 +45,15 @@ void ServerState::add_own_calls() {
                 connection->end->set_encrypted(encrypted);
             return 0;
         });
+
+    server.serve("trpc_use_pipe2", [this](Call &call) {
+        if (!pipe_folder) {
+            pipe_folder.emplace();
+            listen({.pipe = pipe_folder->path + "/pipe"});
+        }
+        call.reply = pipe_folder->path + "/pipe";
+        return 0;
+    });
 
     server.serve("trpc_get_fingerprints", [this](Call &call) {
         const std::lock_guard lock(mutex);

@@ -67,6 +67,16 @@ struct Outcome {
     bool sealed = false; // it carries a secret
 };
 
+/// A folder that nobody else can put anything into; it goes with everything in it.
+struct PrivateFolder {
+    PrivateFolder();
+    ~PrivateFolder();
+    PrivateFolder(const PrivateFolder &) = delete;
+    PrivateFolder &operator=(const PrivateFolder &) = delete;
+
+    std::string path;
+};
+
 struct HeldAnswer {
     std::string procedure;
     std::function<void()> send;
@@ -112,6 +122,7 @@ struct ServerState {
 
     Server &server;
     mutable std::recursive_mutex stores_mutex; // taken before the other one
+    std::optional<PrivateFolder> pipe_folder;  // for the local pipe, once a client has asked for it
     mutable std::mutex mutex;                  // guards everything below
     mutable std::condition_variable changed;
 
@@ -119,6 +130,7 @@ struct ServerState {
     std::list<std::thread> accepting;
     std::list<ConnectionPointer> connections;
     int knocks = 0;
+    bool stopping = false;
 
     std::map<std::string, std::shared_ptr<const Handler>> handlers;
     std::map<std::string, Script<ScriptEntryPointer>> answers;

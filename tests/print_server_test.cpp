@@ -252,6 +252,32 @@ TEST(PrintServer, CutsLinks) {
     EXPECT_EQ(client.call("trpc_ping"), call_link_lost);
 }
 
+TEST(PrintServer, StopsListeningToAClient) {
+    Server server;
+    Client client(server);
+    server.answer("trpc_ping", {.deaf = true, .times = 1});
+    EXPECT_EQ(client.call("trpc_ping"), 0);
+    clock_set_speed(1000);
+    Buffer reply;
+    EXPECT_EQ(trpc_call(client.handle.uid, {.name = "trpc_ping", .idle_timeout_seconds = 8}, reply),
+              call_link_lost);
+    clock_set_speed(1);
+}
+
+TEST(PrintServer, SealsAndMovesToAPipe) {
+    Server server;
+    Client client(server);
+    Buffer name;
+    ASSERT_GT(client.call("trpc_use_pipe2", {}, name), 0);
+    EXPECT_EQ(trpc_dpipe_init(client.handle.uid, reinterpret_cast<const char *>(name.data())), 0);
+    EXPECT_EQ(client.call("trpc_ping"), 0);
+    EXPECT_NE(tanvoro_is_pipe(&client.handle), 0);
+    EXPECT_FALSE(server.received("trpc_ping").at(0).sealed);
+    EXPECT_EQ(client.call("trpc_ping", {}, name, true), 0);
+    EXPECT_TRUE(server.received("trpc_ping").at(1).sealed);
+    EXPECT_TRUE(server.wait_for_connections(1));
+}
+
 TEST(PrintServer, WelcomesAsTold) {
     Server server;
     server.welcome({.refusal = open_denied}, 1);
