@@ -1,5 +1,5 @@
-// A server handle that is connected through the platform layer alone, with a session of the job functions, for tests
-// of what stands on it: they set its state by hand.
+// A server handle that is connected through the platform layer alone, with a session of the job functions, for
+// tests of what stands on it: they set its state by hand.
 #pragma once
 
 #include "platform/connection.h"
