@@ -111,11 +111,11 @@ public:
         : place_(place), handle_(static_cast<TanvoroServerHandle *>(tanvoro_core_calloc(1, sizeof *handle_))) {
         if (!handle_) throw std::bad_alloc();
         prepare(*handle_);
-        store(handle_.get());
+        publish_handle(place_, handle_.get());
     }
     ~NewHandle() {
         if (!handle_) return;
-        store(nullptr);
+        publish_handle(place_, nullptr);
         release_connection(*handle_);
     }
     NewHandle(const NewHandle &) = delete;
@@ -125,9 +125,6 @@ public:
     void leave() noexcept { static_cast<void>(handle_.release()); }
 
 private:
-    /// Other threads of the program may be waiting for it.
-    void store(TanvoroServerHandle *handle) noexcept { __atomic_store_n(place_, handle, __ATOMIC_RELEASE); }
-
     TanvoroServerHandle **place_;
     BlockOwner<TanvoroServerHandle> handle_;
 };
@@ -156,7 +153,7 @@ TanvoroResult connect_record(const ConnectRequest &request, TanvoroServerHandle 
 TanvoroResult connect_new_handle(const ConnectRequest &request, Patience patience, TanvoroServerHandle **place,
                                  TanvoroNBTicket *ticket) {
     if (!place) return TANVORO_RESULT_PARAMETER_MAY_NOT_BE_NULL; // nobody could end the connection
-    *place = nullptr;
+    publish_handle(place, nullptr);
     if (const TanvoroResult result = check_hostname(request.hostname); result != TANVORO_RESULT_OK) return result;
     NewHandle handle(place);
     if (patience.auto_reconnect) {

@@ -34,4 +34,9 @@ TanvoroResult connect_record(const ConnectRequest &request, TanvoroServerHandle 
 TanvoroResult connect_new_handle(const ConnectRequest &request, Patience patience, TanvoroServerHandle **place,
                                  TanvoroNBTicket *ticket);
 
+/// Writes the program's handle variable, which other threads may be watching.
+inline void publish_handle(TanvoroServerHandle **place, TanvoroServerHandle *handle) noexcept {
+    if (place) __atomic_store_n(place, handle, __ATOMIC_RELEASE);
+}
+
 } // namespace tanvoro

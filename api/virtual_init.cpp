@@ -19,7 +19,7 @@ namespace {
 /// guest's at first, and the server is told who the user is.
 TanvoroResult connect_domain_user(ConnectRequest request, Patience patience, TanvoroServerHandle **place,
                                   TanvoroNBTicket *ticket) {
-    if (place) *place = nullptr;
+    publish_handle(place, nullptr);
     bool verified = false;
     const TanvoroResult result = verify_domain_login(request.username, request.password, verified);
     if (result != TANVORO_RESULT_OK) return result;
