@@ -240,12 +240,12 @@ bool Link::receive() {
             std::span<uint8_t> room = frames_.room();
             ssize_t count = in_->read(room);
             if (count < 0) break;
+            unread_ = static_cast<size_t>(count) == room.size();
             if (count == 0) return true;
             frames_.received(static_cast<size_t>(count));
             heard_ = clock_now();
             probed_ = never;
             if (!handle_frames(frames_, false)) break;
-            unread_ = static_cast<size_t>(count) == room.size();
             if (!unread_ || !reads_always()) return true;
         }
     } catch (const std::bad_alloc &) {
