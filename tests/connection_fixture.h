@@ -12,6 +12,7 @@
 #include <cstring>
 #include <mutex>
 #include <thread>
+#include <unistd.h>
 
 namespace tanvoro {
 
@@ -84,6 +85,13 @@ public:
 private:
     TanvoroNBTicket ticket_;
 };
+
+/// A loopback address that no other run of this test uses, because the usual ports have to be free there.
+inline std::string own_address() {
+    const int id = getpid();
+    return "127." + std::to_string(1 + id / 62500 % 250) + "." + std::to_string(id / 250 % 250) + "." +
+           std::to_string(1 + id % 250);
+}
 
 class ConnectionTest : public testing::Test {
 protected:

@@ -12,13 +12,6 @@ namespace {
 
 // ---- Connecting
 
-/// A loopback address that no other run of this test uses, because the usual ports have to be free there.
-std::string own_address() {
-    const int id = getpid();
-    return "127." + std::to_string(1 + id / 62500 % 250) + "." + std::to_string(id / 250 % 250) + "." +
-           std::to_string(1 + id % 250);
-}
-
 TEST_F(ConnectionTest, EveryConnectFunctionConnects) {
     const std::string address = own_address();
     server.listen({.address = address, .port = 8021});
@@ -433,7 +426,7 @@ TEST_F(ConnectionTest, AHandleReconnectsWithItsSubscriptionsAndLeavesNothingBehi
     const Resources after = Resources::at_rest();
     EXPECT_LT(after.threads, before.threads + 5);
     EXPECT_LT(after.descriptors, before.descriptors + 5); // the last connection of the server has one or two
-    EXPECT_LT(after.memory, before.memory + many * 600); // the heap keeps some of what was released
+    EXPECT_LT(after.memory, before.memory + many * 600);  // the heap keeps some of what was released
 }
 
 } // namespace

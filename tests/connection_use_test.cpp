@@ -145,6 +145,18 @@ TEST_F(ConnectedTest, ADedicatedThreadIsGivenOrNot) {
     EXPECT_EQ(handle.dedicated_thread, 1);
 }
 
+TEST_F(ConnectedTest, AConnectionMovesToALocalPipe) {
+    ASSERT_EQ(INIT_encrypt(&handle, nullptr), TANVORO_RESULT_OK);
+    ASSERT_EQ(INIT_usePipe(&handle, nullptr), TANVORO_RESULT_OK);
+    char *transport = nullptr, *address = nullptr;
+    EXPECT_EQ(INIT_getConnectionVersion(&handle, nullptr, nullptr, &transport, nullptr, nullptr),
+              TANVORO_RESULT_OK);
+    EXPECT_EQ(taken(transport), "pipe");
+    EXPECT_EQ(handle.is_encrypted, 0);
+    EXPECT_EQ(INIT_getConnectedAddress(&handle, &address), TANVORO_RESULT_BAD_PARAM);
+    EXPECT_EQ(INIT_serverIsReady(&handle, nullptr), TANVORO_RESULT_OK);
+}
+
 TEST_F(ConnectedTest, CallsGoToAServerInThisProcess) {
     EXPECT_EQ(INIT_useLPC(&handle, nullptr), TANVORO_RESULT_ACTION_NOT_SUPPORTED);
     server.serve_in_process();

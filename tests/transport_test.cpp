@@ -1,7 +1,9 @@
 // Both ends of the wire, with a server that knows no procedures: whatever a test makes of the requests.
+#include "authority.h"
 #include "platform/connection.h"
 #include "platform/server_end.h"
 #include "platform/ticket.h"
+#include "relay.h"
 
 #include <gtest/gtest.h>
 
@@ -11,8 +13,6 @@
 #include <future>
 #include <list>
 #include <map>
-#include <openssl/pem.h>
-#include <openssl/x509v3.h>
 #include <poll.h>
 #include <set>
 #include <sys/stat.h>
@@ -418,63 +418,6 @@ TEST(Transport, SaysWhyItCannotOpen) {
     EXPECT_EQ(result, open_refused);
 }
 
-using Key = std::unique_ptr<EVP_PKEY, decltype(&EVP_PKEY_free)>;
-using Certificate = std::unique_ptr<X509, decltype(&X509_free)>;
-
-/// Certificates that a test makes, in files of their own.
-struct Authority {
-    explicit Authority(const char *name) : folder(testing::TempDir() + name + std::to_string(::getpid())) {
-        ::mkdir(folder.c_str(), 0700);
-        write("ca", certificate.get(), nullptr);
-    }
-    ~Authority() {
-        for (const std::string &file : files) ::unlink(file.c_str());
-        ::rmdir(folder.c_str());
-    }
-
-    /// A certificate for the address, signed by the authority, and its key.
-    ListenOptions server(const char *address) {
-        Key own(EVP_EC_gen("P-256"), EVP_PKEY_free);
-        Certificate issued = make(own.get(), address, ("IP:" + std::string(address)).c_str(), certificate.get());
-        const std::string file = write(address, issued.get(), own.get());
-        return {.certificate_file = file, .key_file = file};
-    }
-    std::string file() const { return files.front(); }
-
-private:
-    Certificate make(EVP_PKEY *own, const char *name, const char *alternative, X509 *issuer) {
-        Certificate made(X509_new(), X509_free);
-        X509_set_version(made.get(), X509_VERSION_3);
-        ASN1_INTEGER_set(X509_get_serialNumber(made.get()), static_cast<long>(files.size() + 1));
-        X509_gmtime_adj(X509_getm_notBefore(made.get()), -60);
-        X509_gmtime_adj(X509_getm_notAfter(made.get()), 3600);
-        X509_set_pubkey(made.get(), own);
-        X509_NAME *subject = X509_get_subject_name(made.get());
-        X509_NAME_add_entry_by_txt(subject, "CN", MBSTRING_ASC, reinterpret_cast<const uint8_t *>(name), -1, -1, 0);
-        X509_set_issuer_name(made.get(), issuer ? X509_get_subject_name(issuer) : subject);
-        X509_EXTENSION *extension =
-            issuer ? X509V3_EXT_conf_nid(nullptr, nullptr, NID_subject_alt_name, alternative)
-                   : X509V3_EXT_conf_nid(nullptr, nullptr, NID_basic_constraints, "critical,CA:TRUE");
-        X509_add_ext(made.get(), extension, -1);
-        X509_EXTENSION_free(extension);
-        X509_sign(made.get(), key.get(), EVP_sha256());
-        return made;
-    }
-    std::string write(const std::string &name, X509 *written, EVP_PKEY *own) {
-        files.push_back(folder + "/" + name + ".pem");
-        FILE *file = std::fopen(files.back().c_str(), "w");
-        PEM_write_X509(file, written);
-        if (own) PEM_write_PrivateKey(file, own, nullptr, nullptr, 0, nullptr, nullptr);
-        std::fclose(file);
-        return files.back();
-    }
-
-    std::string folder;
-    std::vector<std::string> files;
-    Key key{EVP_EC_gen("P-256"), EVP_PKEY_free};
-    Certificate certificate = make(key.get(), "authority", nullptr, nullptr);
-};
-
 TEST(Transport, ChecksTheCertificateOfATlsServer) {
     Authority trusted("trusted"), other("other");
     ::setenv("SSL_CERT_FILE", trusted.file().c_str(), 1);
@@ -497,59 +440,6 @@ TEST(Transport, ChecksTheCertificateOfATlsServer) {
 }
 
 // ---- Sealed frames
-
-/// Passes everything on between a client and a server, and keeps a copy.
-class Relay {
-public:
-    explicit Relay(int port) : port_(port) {
-        socket_ = ::socket(AF_INET, SOCK_STREAM, 0);
-        sockaddr_in address = local(0);
-        socklen_t length = sizeof address;
-        ::bind(socket_, reinterpret_cast<sockaddr *>(&address), length);
-        ::listen(socket_, 1);
-        ::getsockname(socket_, reinterpret_cast<sockaddr *>(&address), &length);
-        own_port = ntohs(address.sin_port);
-        thread_ = std::thread([this] { run(); });
-    }
-    /// What has passed, once both ends have gone.
-    std::string end() {
-        thread_.join();
-        return seen_;
-    }
-
-    int own_port = 0;
-
-private:
-    static sockaddr_in local(int port) {
-        sockaddr_in address{};
-        address.sin_family = AF_INET;
-        address.sin_port = htons(static_cast<uint16_t>(port));
-        address.sin_addr.s_addr = htonl(INADDR_LOOPBACK);
-        return address;
-    }
-    void run() {
-        pollfd ends[2] = {{::accept(socket_, nullptr, nullptr), POLLIN, 0},
-                          {::socket(AF_INET, SOCK_STREAM, 0), POLLIN, 0}};
-        sockaddr_in address = local(port_);
-        ::connect(ends[1].fd, reinterpret_cast<sockaddr *>(&address), sizeof address);
-        for (bool open = true; open && ::poll(ends, 2, -1) > 0;)
-            for (int i = 0; i < 2; ++i) {
-                if (!ends[i].revents) continue;
-                char bytes[65536];
-                ssize_t count = ::read(ends[i].fd, bytes, sizeof bytes);
-                if (count > 0) seen_.append(bytes, static_cast<size_t>(count));
-                open =
-                    count > 0 && ::send(ends[1 - i].fd, bytes, static_cast<size_t>(count), MSG_NOSIGNAL) == count;
-                if (!open) break;
-            }
-        for (int descriptor : {ends[0].fd, ends[1].fd, socket_}) ::close(descriptor);
-    }
-
-    int port_;
-    int socket_;
-    std::string seen_;
-    std::thread thread_;
-};
 
 TEST(Transport, SealsSecretsAndEverythingWhileEncrypted) {
     std::atomic<int> sealed{0};
