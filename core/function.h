@@ -34,10 +34,10 @@ struct Function {
     const Procedure *procedure = nullptr; // remote functions
     Body body = nullptr;                  // hand-written functions
 
-    // A function without a body of its own whose remote form also takes the handle's user name and password:
-    // the remote form, and the position of the user name among its parameters.
+    // A function without a body of its own whose remote form has another name or other parameters: the remote form,
+    // and the position among its parameters where the handle's user name and password stand, -1 for nowhere.
     const Function *credentialed = nullptr;
-    uint8_t credentials = 0;
+    int8_t credentials = -1;
 };
 
 /// The call frame: traces, checks, runs the function on the caller's ticket or on one of its own, and returns

@@ -99,7 +99,8 @@ Outcome call_remote(const Function &function, const Slot *arguments) {
     return {slot(result), true};
 }
 
-/// Makes the remote call behind a function that leaves out the user name and password: they are the handle's.
+/// Makes the remote call behind a function that has another name or leaves out the user name and password, which
+/// are the handle's.
 Outcome call_with_credentials(const Function &function, const Slot *arguments) {
     TanvoroServerHandle *server = server_of(function, arguments);
     if (!server) return failed(TANVORO_RESULT_INVALID_HANDLE);
@@ -107,12 +108,14 @@ Outcome call_with_credentials(const Function &function, const Slot *arguments) {
         if (function.parameters[i].type == Type::Session && !arguments[i].pointer)
             return failed(TANVORO_RESULT_INVALID_HANDLE);
     const Credentials credentials = handle_credentials(server);
-    const Slot *end = arguments + function.parameters.size() - 1;
-    std::vector<Slot> block(arguments, arguments + function.credentials);
-    block.push_back(slot(credentials.username.c_str()));
-    block.push_back(slot(credentials.password.c_str()));
-    block.insert(block.end(), arguments + function.credentials, end);
-    block.push_back({}); // the call gets a ticket of its own, which belongs to this one
+    std::vector<Slot> block;
+    for (int i = 0; i < static_cast<int>(function.parameters.size()); i++) {
+        if (i == function.credentials)
+            for (const std::string *text : {&credentials.username, &credentials.password})
+                block.push_back(slot(text->c_str()));
+        block.push_back(arguments[i]);
+    }
+    block.back() = {}; // the call gets a ticket of its own, which belongs to this one
     return returned(argument<TanvoroResult>(call(*function.credentialed, block.data())));
 }
 
