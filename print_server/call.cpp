@@ -163,10 +163,10 @@ void Call::set(Parameter parameter, float value) {
     if (place) place->f32 = value;
 }
 
-void Call::set(Parameter parameter, const std::string &text) {
+void Call::set(Parameter parameter, std::string text) {
     const Field *field;
     Slot *place = output(parameter, field);
-    const auto kept = keep(text);
+    const auto kept = keep(std::move(text));
     if (field->form == Form::Array) return set_array(parameter, kept->data(), kept->size(), 1);
     if (field->type != Type::Text) misused(*field, "a text");
     if (place) place->pointer = kept->data();

@@ -90,7 +90,7 @@ public:
     void set(Parameter parameter, T value) { set_number(parameter, static_cast<int64_t>(value)); }
     void set(Parameter parameter, float value);
     /// A text, or the bytes of an array of bytes.
-    void set(Parameter parameter, const std::string &text);
+    void set(Parameter parameter, std::string text);
     void set(Parameter parameter, const char *text); // NULL stays absent
     void set(Parameter parameter, std::vector<std::string> texts);
     void set(Parameter parameter, std::initializer_list<const char *> texts) {
