@@ -201,7 +201,7 @@ void Link::interrupt(Seat &seat) noexcept {
 /// Reads, with the read role, until the seat is done, the link is lost or the moment has come.
 void Link::read(Seat &seat, Moment end) {
     while (!seat.done && !lost_) {
-        if (unread_) {
+        if (std::exchange(unread_, false)) {
             if (!receive()) return;
             continue;
         }
