@@ -54,11 +54,7 @@ bool Accounts::verify(const std::string &user, const std::string &password) cons
 int Accounts::sessions(const std::string &family) const {
     const auto lock = server_.lock();
     return static_cast<int>(std::ranges::count_if(
-        sessions_, [&](const auto &entry) { return family.empty() || entry.second.family == family; }));
-}
-
-const Session &Accounts::session(const Call &call) const {
-    return sessions_.at(static_cast<int32_t>(call.number(session_of(*call.procedure())->name)));
+        sessions_, [&](const auto &entry) { return family.empty() || entry.second == family; }));
 }
 
 int32_t Accounts::serve(Call &call, const Handler &handler) {
@@ -68,7 +64,7 @@ int32_t Accounts::serve(Call &call, const Handler &handler) {
     if (parameter->direction == Direction::Out) return open_session(call, *parameter, handler);
 
     const auto session = sessions_.find(static_cast<int32_t>(call.number(parameter->name)));
-    if (session == sessions_.end() || session->second.family != procedure.family->name)
+    if (session == sessions_.end() || session->second != procedure.family->name)
         return TANVORO_RESULT_INVALID_HANDLE;
     const int32_t result = handler(call);
     if (result == TANVORO_RESULT_OK && closes_session(procedure.name)) sessions_.erase(session);
@@ -76,13 +72,13 @@ int32_t Accounts::serve(Call &call, const Handler &handler) {
 }
 
 int32_t Accounts::open_session(Call &call, const Field &session, const Handler &handler) {
-    const bool named = takes_password(*call.procedure());
-    const std::string user = named ? call.text("username") : "guest";
-    if (named && !verify(user, call.text("password"))) return TANVORO_RESULT_ACCESS_DENIED;
-    call.set(session.name, ++last_session_);
-    sessions_[last_session_] = {call.procedure()->family->name, user};
+    if (takes_password(*call.procedure()) && !verify(call.text("username"), call.text("password")))
+        return TANVORO_RESULT_ACCESS_DENIED;
+    const int32_t id = ++last_session_;
+    sessions_[id] = call.procedure()->family->name;
+    call.set(session.name, id);
     const int32_t result = handler(call);
-    if (result != TANVORO_RESULT_OK) sessions_.erase(last_session_);
+    if (result != TANVORO_RESULT_OK) sessions_.erase(id);
     return result;
 }
 

@@ -9,13 +9,6 @@ namespace tanvoro {
 
 class Server;
 
-/// A session lives until it is closed, whatever becomes of the connection that opened it, so that a client can go
-/// on with it after a reconnect.
-struct Session {
-    std::string family; // whose procedures take it, such as "JOBM"
-    std::string user;
-};
-
 class Accounts {
 public:
     explicit Accounts(Server &server);
@@ -25,10 +18,9 @@ public:
     void remove(const std::string &user);
     bool verify(const std::string &user, const std::string &password) const;
 
-    /// How many sessions are open now, of one family or of all.
+    /// How many sessions are open now, of one family or of all. A session lives until it is closed, whatever
+    /// becomes of the connection that opened it, so that a client can go on with it after a reconnect.
     int sessions(const std::string &family = "") const;
-    /// The session that a call names.
-    const Session &session(const Call &call) const;
 
     /// Serves a call whose session, if it names one, is open. A call that opens a session takes a user's password.
     int32_t serve(Call &call, const Handler &handler);
@@ -38,7 +30,7 @@ private:
 
     Server &server_;
     std::map<std::string, std::string> passwords_{{"guest", ""}};
-    std::map<int32_t, Session> sessions_;
+    std::map<int32_t, std::string> sessions_; // with the family whose procedures take them, such as "JOBM"
     int32_t last_session_ = 1000;
 };
 

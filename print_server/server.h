@@ -31,7 +31,7 @@ struct ServerState;
 struct ScriptedAnswer {
     // The answer: one of these.
     std::optional<int32_t> result = {};    // the result, with empty outputs
-    Handler serve = {};                    // sets the outputs and returns the result
+    Handler serve = {};                    // sets the outputs and returns the result; nothing is read meanwhile
     std::optional<std::string> reply = {}; // the bytes of a reply, whatever they mean to the client
     bool unknown = false;                  // there is no such procedure
     bool silent = false;                   // none, ever
