@@ -29,7 +29,7 @@ struct Function {
     bool ticketed = true;     // runs on a ticket, which is the last parameter
     bool null_handle = false; // works without a server handle
     bool exported = true;     // false: the remote form behind a hand-written function
-    bool once = false;        // the request must not go out twice: it deletes what was added since
+    bool once = false;        // the request must not go out twice: it adds data, or deletes what was added since
 
     const Procedure *procedure = nullptr; // remote functions
     Body body = nullptr;                  // hand-written functions

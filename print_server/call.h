@@ -83,6 +83,8 @@ public:
     Call &operator=(const Call &) = delete;
 
     int32_t con_handle() const noexcept { return con_handle_; }
+    /// The id of the session that the call opens.
+    int32_t new_session() const noexcept { return session_.session_id; }
 
     /// A number, flag, enumeration value, or the id of a new session.
     template <class T>

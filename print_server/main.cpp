@@ -2,6 +2,7 @@
 #include "print_server/attributes.h"
 #include "print_server/files.h"
 #include "print_server/jobs.h"
+#include "print_server/print_data.h"
 #include "print_server/server.h"
 
 #include <charconv>
@@ -95,8 +96,9 @@ void run(const Options &options) {
     Server server(options.listen);
     server.keep_calls(false);
     server.add<Attributes>();
-    server.add<Files>();
-    add_jobs(server.add<Jobs>(), options.jobs);
+    Jobs &jobs = server.add<Jobs>();
+    server.add<PrintData>(jobs, server.add<Files>());
+    add_jobs(jobs, options.jobs);
     for (const auto &[name, password] : options.users) server.accounts.add(name, password);
     for (const std::string &procedure : options.prepared) server.answer(procedure, {.prepared = true});
     std::printf("listening on %s:%d\n", options.listen.address.c_str(), server.port());

@@ -211,10 +211,12 @@ class Tables:
             items.append(".ticketed = false")
         if f.null_handle:
             items.append(".null_handle = true")
+        if physical:
+            items.append(".exported = false")
         if f.once:
             items.append(".once = true")
         if physical:
-            items += [".exported = false", f".procedure = &{f.procedure}_procedure"]
+            items.append(f".procedure = &{f.procedure}_procedure")
         elif f.has_body:
             items.append(f".body = {f.name}_body")
         elif f.remote is not None:
