@@ -130,8 +130,9 @@ public:
     FileWindow(const LocalFile &file, int64_t offset, int64_t length) noexcept
         : file_(file), begin_(std::max<int64_t>(offset, 0)),
           end_(length < 0 || length > INT64_MAX - begin_ ? INT64_MAX : begin_ + length) {
-        const bool starts_anywhere = file.size() >= 0; // a pipe does not: what lies before is read and dropped
-        if (starts_anywhere) place_ = begin_ - begin_ % piece_size;
+        // A file without a known size, such as a pipe, is read from its start, and what lies before is dropped.
+        place_ = std::min(begin_, std::max<int64_t>(file.size(), 0));
+        place_ -= place_ % piece_size;
     }
 
     /// The next piece, which is in the buffer; an empty one at the end, and none when the file cannot be read.
@@ -240,6 +241,7 @@ TanvoroResult trpc_blocking_DL_writeFilePortionEx(TanvoroSessionHandle *handle, 
     const BlockOwner<char> buffer(static_cast<char *>(tanvoro_core_malloc(piece_size)));
     if (!buffer) return TANVORO_RESULT_SYSTEM_ERROR;
 
+    if (file.size() < 0) do_not_repeat(); // what was read from a pipe is not there any more
     FileWindow window(file, offset, length);
     Submission data(handle, file.size(), nbticket);
     const auto next = [&](int64_t) -> Piece {

@@ -8,6 +8,11 @@ namespace {
 
 constexpr int32_t backchannel_message = 68826;
 
+std::string_view data_of(const Call &call) {
+    const std::span<const char> data = call.numbers<char>("buf");
+    return {data.data(), data.size()};
+}
+
 } // namespace
 
 PrintData::PrintData(Server &server, Jobs &jobs, const Files &files) : server_(server), jobs_(jobs), files_(files) {
@@ -119,7 +124,7 @@ void PrintData::push(const Call &call) {
     submission.pushed_on = call.con_handle();
     if (submission.failure != TANVORO_RESULT_OK) return;
     try {
-        append(submission, call.text("buf"));
+        append(submission, data_of(call));
     } catch (const Refusal &refusal) {
         submission.failure = refusal.result;
     }
@@ -134,10 +139,7 @@ void PrintData::check(const Call &call) {
 }
 
 void PrintData::serve_data() {
-    serve("DL_writeBuffer", [this](Call &call) {
-        const std::span<const char> data = call.numbers<char>("buf");
-        append(of(call), {data.data(), data.size()});
-    });
+    serve("DL_writeBuffer", [this](Call &call) { append(of(call), data_of(call)); });
     serve("DL_pushBuffer", [this](Call &call) { push(call); });
     serve("DL_checkError", [this](Call &call) { check(call); });
     serve("DL_appendShowpageForEPS", [this](Call &call) { append(of(call), "\nshowpage\n"); });

@@ -4,14 +4,13 @@
 #include "platform/ticket.h"
 #include "print_server/files.h"
 #include "print_server/server.h"
+#include "sample_files.h"
 #include <tanvoro/blocking.h>
 #include <tanvoro/tanvoro.h>
 
 #include <gtest/gtest.h>
 
 #include <csignal>
-#include <filesystem>
-#include <fstream>
 #include <future>
 #include <sys/resource.h>
 #include <sys/stat.h>
@@ -27,27 +26,6 @@ constexpr int32_t piece = 131072;
 constexpr char remote[] = "/harddisk0/a file";
 
 using Lines = std::vector<std::string>;
-
-/// Bytes of which no two pieces are alike.
-std::string pattern(size_t size) {
-    std::string bytes(size, '\0');
-    uint32_t state = 12345;
-    for (char &byte : bytes) {
-        state = state * 1664525 + 1013904223;
-        byte = static_cast<char>(state >> 24);
-    }
-    return bytes;
-}
-
-std::string contents(const std::string &name) {
-    std::ifstream file(name, std::ios::binary);
-    EXPECT_TRUE(file) << name;
-    return {std::istreambuf_iterator<char>(file), {}};
-}
-
-void store(const std::string &name, const std::string &bytes) {
-    std::ofstream(name, std::ios::binary) << bytes;
-}
 
 class Ticket {
 public:
@@ -70,10 +48,9 @@ private:
     TanvoroNBTicket ticket_ = {-1, nullptr};
 };
 
-class RemoteFiles : public testing::Test {
+class RemoteFiles : public testing::Test, protected SampleFolder {
 protected:
-    RemoteFiles() : folder(testing::TempDir() + "remote files " + std::to_string(getpid())) {
-        std::filesystem::create_directory(folder);
+    RemoteFiles() {
         EXPECT_EQ(INIT_connectToNonStandardServer("127.0.0.1", nullptr, nullptr, nullptr, server.port(), -1, -1,
                                                   &connection, nullptr),
                   TANVORO_RESULT_OK);
@@ -83,15 +60,6 @@ protected:
     ~RemoteFiles() override {
         FT_closeSession(&session, nullptr);
         EXPECT_EQ(INIT_disconnectFromServer(&connection, nullptr), TANVORO_RESULT_OK);
-        std::filesystem::remove_all(folder);
-    }
-
-    std::string local(const std::string &name) const { return folder + "/" + name; }
-
-    /// A local file with these bytes.
-    std::string given(const std::string &bytes) const {
-        store(local("given"), bytes);
-        return local("given");
     }
 
     /// The requests that move the content of files, as "procedure offset length".
@@ -104,7 +72,6 @@ protected:
         return list;
     }
 
-    const std::string folder;
     Server server;
     Files &files = server.add<Files>();
     TanvoroServerHandle connection{};
