@@ -108,17 +108,18 @@ struct ServerState {
     void leave_process();
     int32_t serve_in_process(const Procedure &procedure, const Slot *arguments);
 
-    // With the mutex taken.
-    void cut(Connection &connection) noexcept;
-    /// NULL when there is no such connection.
-    ConnectionPointer find(int32_t con_handle) const;
-    void post(const ConnectionPointer &connection, const Message &message);
-    /// Waits until something that the mutex guards is so.
+    /// Waits until something that the mutex guards is so; false when it takes too long.
     template <class Condition>
     bool wait(Condition condition) const {
         std::unique_lock lock(mutex);
         return changed.wait_for(lock, std::chrono::seconds(20), condition);
     }
+
+    // With the mutex taken.
+    void cut(Connection &connection) noexcept;
+    /// NULL when there is no such connection.
+    ConnectionPointer find(int32_t con_handle) const;
+    void post(const ConnectionPointer &connection, const Message &message);
 
     Server &server;
     mutable std::recursive_mutex stores_mutex; // taken before the other one
