@@ -369,7 +369,7 @@ TEST(Transport, BelongsToTheProcessThatOpenedIt) {
     if (child == 0) {
         Buffer reply;
         bool lost = trpc_call(client.handle.uid, {.name = "echo"}, reply) == call_link_lost;
-#ifndef __SANITIZE_THREAD__ // which bears no new threads in a child
+#ifndef __SANITIZE_THREAD__        // which bears no new threads in a child
         Client own(server.port()); // to the server in the parent
         lost = lost && own.handle.uid > client.handle.uid && own.ask("child") == "child";
 #endif
@@ -511,9 +511,9 @@ struct Audience {
 /// At each call sends a message of every code that somebody wants.
 void tell_all(ServerEnd &end, Request &request) {
     static std::mutex mutex;
-    static std::map<ServerEnd *, std::set<int32_t>> all;
+    static std::map<int32_t, std::set<int32_t>> all; // by the number of the connection
     std::lock_guard lock(mutex);
-    std::set<int32_t> &wanted = all[&end];
+    std::set<int32_t> &wanted = all[end.con_handle()];
     if (request.kind == Request::Kind::Interest && request.wanted) wanted.insert(request.code);
     if (request.kind == Request::Kind::Interest && !request.wanted) wanted.erase(request.code);
     if (request.kind != Request::Kind::Call) return;
