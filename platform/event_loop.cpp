@@ -13,7 +13,7 @@ namespace tanvoro {
 
 namespace {
 
-constexpr int moment = 1; // milliseconds
+constexpr int moment = 2; // milliseconds
 
 } // namespace
 
@@ -54,36 +54,27 @@ void EventLoop::start() {
     wake_ = std::move(wake);
 }
 
-uint64_t EventLoop::add(int descriptor, std::weak_ptr<Watched> watched) {
-    uint64_t key;
-    {
-        std::lock_guard lock(mutex_);
-        if (!epoll_) start();
-        key = ++last_key_;
-        watched_.emplace(key, std::move(watched));
-    }
-    epoll_event event{};
-    event.events = EPOLLONESHOT;
-    event.data.u64 = key;
-    if (::epoll_ctl(epoll_.get(), EPOLL_CTL_ADD, descriptor, &event) != 0) {
-        int error = errno;
-        std::lock_guard lock(mutex_);
-        watched_.erase(key);
-        throw std::system_error(error, std::generic_category(), "epoll_ctl");
-    }
-    return key;
+uint64_t EventLoop::add(std::weak_ptr<Watched> watched) {
+    std::lock_guard lock(mutex_);
+    if (!epoll_) start();
+    watched_.emplace(++last_key_, std::move(watched));
+    return last_key_;
 }
 
 void EventLoop::watch(int descriptor, uint64_t key, bool read, bool write) noexcept {
     epoll_event event{};
     event.events = EPOLLONESHOT | (read ? EPOLLIN | EPOLLRDHUP : 0u) | (write ? EPOLLOUT : 0u);
     event.data.u64 = key;
-    ::epoll_ctl(epoll_.get(), EPOLL_CTL_MOD, descriptor, &event);
+    // A socket that is not watched is not even known to the system's part of the loop: it would cost something with
+    // everything that arrives.
+    if (!read && !write)
+        ::epoll_ctl(epoll_.get(), EPOLL_CTL_DEL, descriptor, &event);
+    else if (::epoll_ctl(epoll_.get(), EPOLL_CTL_MOD, descriptor, &event) != 0 && errno == ENOENT)
+        ::epoll_ctl(epoll_.get(), EPOLL_CTL_ADD, descriptor, &event);
 }
 
 void EventLoop::remove(int descriptor, uint64_t key) noexcept {
-    epoll_event event{};
-    ::epoll_ctl(epoll_.get(), EPOLL_CTL_DEL, descriptor, &event);
+    watch(descriptor, key, false, false);
     std::lock_guard lock(mutex_);
     watched_.erase(key);
 }

@@ -29,8 +29,8 @@ public:
     /// The process's loop; its thread starts with the first socket.
     static EventLoop &instance();
 
-    /// Makes a socket known. The key, which is never 0, names it from now on.
-    uint64_t add(int descriptor, std::weak_ptr<Watched> watched);
+    /// Makes somebody known. The key, which is never 0, stands for the socket from now on.
+    uint64_t add(std::weak_ptr<Watched> watched);
     /// Reports the next time that the socket can be read or written, once. Both false: no report.
     void watch(int descriptor, uint64_t key, bool read, bool write) noexcept;
     void remove(int descriptor, uint64_t key) noexcept;

@@ -30,7 +30,7 @@ Link::~Link() {
 }
 
 void Link::start() {
-    in_->key = EventLoop::instance().add(in_->descriptor(), weak_from_this());
+    in_->key = EventLoop::instance().add(weak_from_this());
     idle_ = true;
     watched_ = reads_always();
     watch();
@@ -55,7 +55,7 @@ void Link::forsake() noexcept {
 bool Link::expect_move(std::shared_ptr<Stream> next) {
     std::lock_guard lock(streams_mutex_);
     if (next_) return false;
-    next->key = EventLoop::instance().add(next->descriptor(), weak_from_this());
+    next->key = EventLoop::instance().add(weak_from_this());
     next_ = std::move(next);
     return true;
 }
@@ -200,6 +200,7 @@ void Link::interrupt(Seat &seat) noexcept {
 
 /// Reads, with the read role, until the seat is done, the link is lost or the moment has come.
 void Link::read(Seat &seat, Moment end) {
+    if (!receive(true)) return; // mostly that is all
     while (!seat.done && !lost_) {
         if (std::exchange(unread_, false)) {
             if (!receive()) return;
@@ -234,11 +235,11 @@ bool Link::probe_peer() {
 }
 
 /// Takes what the socket has. false when the link is lost.
-bool Link::receive() {
+bool Link::receive(bool linger) {
     try {
         for (;;) {
             std::span<uint8_t> room = frames_.room();
-            ssize_t count = in_->read(room);
+            ssize_t count = in_->read(room, std::exchange(linger, false));
             if (count < 0) break;
             unread_ = static_cast<size_t>(count) == room.size();
             if (count == 0) return true;

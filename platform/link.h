@@ -125,7 +125,7 @@ private:
 
     // Reading.
     void read(Seat &seat, Moment end);
-    bool receive();
+    bool receive(bool linger = false);
     bool handle_frames(FrameReader &frames, bool sealed);
     bool unseal(const Frame &frame);
     bool move_reading();

@@ -4,6 +4,7 @@
 #include <arpa/inet.h>
 #include <cerrno>
 #include <netinet/in.h>
+#include <fcntl.h>
 #include <linux/sockios.h>
 #include <netinet/tcp.h>
 #include <poll.h>
@@ -51,9 +52,14 @@ SocketWait wait_for_socket(int descriptor, short events, Moment end, const Inter
     }
 }
 
-ssize_t Stream::receive(std::span<uint8_t> room) noexcept {
+Stream::Stream(Descriptor socket) noexcept : socket_(std::move(socket)) {
+    constexpr timeval moment{0, 20000};
+    ::setsockopt(socket_.get(), SOL_SOCKET, SO_RCVTIMEO, &moment, sizeof moment);
+}
+
+ssize_t Stream::receive(std::span<uint8_t> room, bool linger) noexcept {
     for (;;) {
-        ssize_t count = ::recv(socket_.get(), room.data(), room.size(), MSG_DONTWAIT);
+        ssize_t count = ::recv(socket_.get(), room.data(), room.size(), linger ? 0 : MSG_DONTWAIT);
         if (count > 0) return count;
         if (count == 0) return -1;
         if (errno == EAGAIN || errno == EWOULDBLOCK) return 0;
@@ -84,8 +90,8 @@ bool Stream::send(Pieces pieces) noexcept {
     }
 }
 
-ssize_t Stream::read(std::span<uint8_t> room) {
-    return receive(room);
+ssize_t Stream::read(std::span<uint8_t> room, bool linger) {
+    return receive(room, linger);
 }
 
 bool Stream::write(Pieces pieces) {
@@ -154,6 +160,7 @@ Descriptor connect_socket(const sockaddr *address, size_t length, Moment end, co
             return Descriptor();
         }
     }
+    ::fcntl(socket.get(), F_SETFL, 0); // it was non-blocking for the connect only
     if (address->sa_family != AF_UNIX) {
         int on = 1;
         ::setsockopt(socket.get(), IPPROTO_TCP, TCP_NODELAY, &on, sizeof on);

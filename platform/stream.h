@@ -1,4 +1,5 @@
-// Sockets, as both ends of the wire use them. Streams never block; whoever must wait calls wait_for_socket().
+// Sockets, as both ends of the wire use them. Streams do not block, unless for a moment if asked to; whoever must
+// wait longer calls wait_for_socket().
 #pragma once
 
 #include "platform/clock.h"
@@ -54,15 +55,16 @@ SocketWait wait_for_socket(int descriptor, short events, Moment end, const Inter
 /// Both directions of a connection. One thread may read while another one writes.
 class Stream {
 public:
-    explicit Stream(Descriptor socket) noexcept : socket_(std::move(socket)) {}
+    explicit Stream(Descriptor socket) noexcept;
     virtual ~Stream() = default;
 
     int descriptor() const noexcept { return socket_.get(); }
     uint64_t key = 0; // its name in the event loop
 
     /// Reads what has arrived: the number of bytes, 0 for none, -1 when the stream has ended. Unless the room was
-    /// filled, nothing more is there until the socket can be read again.
-    virtual ssize_t read(std::span<uint8_t> room);
+    /// filled, nothing more is there until the socket can be read again. With `linger` it waits a moment for the
+    /// first byte, which nobody can interrupt: for answers that come at once, this saves a system call.
+    virtual ssize_t read(std::span<uint8_t> room, bool linger = false);
 
     using Pieces = std::span<std::span<const uint8_t>>;
     /// Sends as much as the socket takes and cuts it off the pieces. false when the stream is broken.
@@ -85,7 +87,7 @@ public:
 
 protected:
     /// The socket itself.
-    ssize_t receive(std::span<uint8_t> room) noexcept;
+    ssize_t receive(std::span<uint8_t> room, bool linger) noexcept;
     bool send(Pieces pieces) noexcept;
 
 private:

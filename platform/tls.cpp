@@ -279,7 +279,7 @@ TlsStream::Opened TlsStream::open(Moment end, const Interrupt *interrupt) {
             continue;
         }
         ssize_t count;
-        while ((count = receive({received_.get(), received_max})) == 0)
+        while ((count = receive({received_.get(), received_max}, false)) == 0)
             if (wait_for_socket(descriptor(), POLLIN, end, interrupt) != SocketWait::Ready) return Opened::No;
         // A TLS record begins with its type, from 20 to 23, and a version whose first byte is 3.
         if (!spoken && (count < 0 || received_[0] < 20 || received_[0] > 23 || (count > 1 && received_[1] != 3)))
@@ -290,12 +290,12 @@ TlsStream::Opened TlsStream::open(Moment end, const Interrupt *interrupt) {
     }
 }
 
-ssize_t TlsStream::read(std::span<uint8_t> room) {
+ssize_t TlsStream::read(std::span<uint8_t> room, bool linger) {
     size_t filled = 0;
     while (filled < room.size()) {
         ssize_t count = session_.read(room.subspan(filled));
         if (count == 0) {
-            count = receive({received_.get(), received_max});
+            count = receive({received_.get(), received_max}, linger && filled == 0);
             if (count > 0) {
                 session_.arrived({received_.get(), static_cast<size_t>(count)});
                 continue;

@@ -68,7 +68,7 @@ public:
     /// Makes the handshake; it ends with the moment and with the interrupt.
     Opened open(Moment end, const Interrupt *interrupt);
 
-    ssize_t read(std::span<uint8_t> room) override;
+    ssize_t read(std::span<uint8_t> room, bool linger) override;
     bool write(Pieces pieces) override;
     bool unsent() const noexcept override { return sent_ < records_.size(); }
     bool encrypted() const noexcept override { return true; }
