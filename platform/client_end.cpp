@@ -21,12 +21,13 @@ constexpr int32_t awake = 2;
 
 } // namespace
 
-/// A thread that waits for the answer to its frame. Its fields change under the link's lock.
+/// A thread that waits for the answer to its frame. Its fields change under the link's lock, until it is answered
+/// or waits for nothing.
 struct ClientEnd::Call : Link::Seat {
     ClientEnd *end = nullptr;
-    bool taken = false;
+    std::atomic<bool> taken{false};
     uint32_t id = 0; // of the answer that it waits for, 0 for none
-    bool answered = false;
+    std::atomic<bool> answered{false};
     bool canceled = false;
     int32_t status = 0;
     Buffer reply;
@@ -37,15 +38,10 @@ struct ClientEnd::Call : Link::Seat {
 
 /// The calling thread's place for the time of one exchange.
 struct ClientEnd::Sitting {
-    ClientEnd &end;
     Call &call;
 
-    Sitting(ClientEnd &e, Milliseconds silence) : end(e), call(*e.sit(silence)) {}
-    ~Sitting() {
-        std::lock_guard lock(end.mutex_);
-        call.id = 0;
-        call.taken = false;
-    }
+    Sitting(ClientEnd &end, Milliseconds silence, bool answered) : call(*end.sit(silence, answered)) {}
+    ~Sitting() { call.taken = false; }
 };
 
 ClientEnd::ClientEnd(std::unique_ptr<Stream> stream, FrameReader frames, const Admission &admission)
@@ -53,28 +49,29 @@ ClientEnd::ClientEnd(std::unique_ptr<Stream> stream, FrameReader frames, const A
 
 ClientEnd::~ClientEnd() = default;
 
-ClientEnd::Call *ClientEnd::sit(Milliseconds silence) {
+ClientEnd::Call *ClientEnd::sit(Milliseconds silence, bool answered) {
     std::lock_guard lock(mutex_);
     auto free = std::ranges::find_if(calls_, [](const auto &call) { return !call->taken; });
     if (free == calls_.end()) free = calls_.insert(free, std::make_unique<Call>());
     Call *call = free->get();
+    call->take();
     call->end = this;
     call->taken = true;
     call->canceled = false;
-    call->interrupt.clear();
     call->silence = silence;
-    renew(*call);
+    call->since = clock_now();
+    if (answered) await_answer(*call);
     return call;
 }
 
 /// Prepares for a frame and its answer. Needs the lock.
-void ClientEnd::renew(Call &call) noexcept {
+void ClientEnd::await_answer(Call &call) noexcept {
     if (++last_id_ == 0) ++last_id_;
     call.id = last_id_;
     call.done = call.canceled;
-    call.answered = call.progressed = false;
+    call.answered = false;
+    call.progressed = false;
     call.count = 0;
-    call.since = clock_now();
 }
 
 /// The call that waits for this answer; NULL when its thread has gone.
@@ -96,7 +93,7 @@ struct ClientEnd::Exchange {
 int32_t ClientEnd::call(const RemoteCall &call, Buffer &reply) {
     if (call.request.size() > request_max) return codec_undecodable;
     std::chrono::seconds silence(call.idle_timeout_seconds);
-    Sitting place(*this, silence.count() > 0 ? silence : default_silence);
+    Sitting place(*this, silence.count() > 0 ? silence : default_silence, !call.one_way);
     CancelHook hook(call.ticket ? call.ticket->ticket_id : -1, cancel, &place.call);
     Exchange exchange{call.request, after(call.timeout_seconds), !call.one_way, call.sealed, call.ticket};
     FrameStart start(FrameType::Call, place.call.id, 0, call.one_way ? frame_one_way : 0);
@@ -108,9 +105,9 @@ int32_t ClientEnd::call(const RemoteCall &call, Buffer &reply) {
 }
 
 int32_t ClientEnd::set_interest(int32_t code, int32_t change, bool wait) {
-    Sitting place(*this, default_silence);
+    Sitting place(*this, default_silence, wait);
     CancelHook hook(-1, cancel, &place.call);
-    FrameStart start(FrameType::Interest, wait ? place.call.id : 0, code);
+    FrameStart start(FrameType::Interest, place.call.id, code);
     start.put(change);
     return make({.end = wait ? never : at_once, .answered = wait}, place.call, start);
 }
@@ -150,7 +147,7 @@ int32_t ClientEnd::shake_hands(Call &call, Moment end) {
         answer = std::move(call.reply);
         session->arrived(answer.bytes());
         std::lock_guard lock(mutex_);
-        renew(call);
+        await_answer(call);
     }
     set_seal(std::move(session)); // which still has a last word for the server, and says it with the first frame
     return 0;
@@ -165,26 +162,31 @@ int32_t ClientEnd::make(const Exchange &exchange, Call &call, FrameStart &start)
         start.set_id(call.id);
     }
     if (sent == Sent::Yes && !exchange.answered) return 0;
-    std::unique_lock lock(mutex_);
-    if (sent != Sent::Yes) return failure_of(call);
     for (;;) {
-        wait(lock, call, exchange.end);
-        if (!call.progressed || call.canceled) break;
+        if (sent == Sent::Yes) wait(call, exchange.end);
+        if (call.answered) return call.status;
+        std::unique_lock lock(mutex_);
+        if (call.answered) continue;
+        if (!call.progressed || call.canceled) {
+            int32_t failure = failure_of(call);
+            uint32_t id = std::exchange(call.id, 0); // a reply that comes now is too late
+            lock.unlock();
+            if (sent == Sent::Yes) give_up(id);
+            return failure;
+        }
         call.progressed = false;
-        call.done = call.answered;
+        call.done = false;
         float percent = call.percent;
         int32_t count = std::exchange(call.count, 0);
         lock.unlock();
         if (exchange.ticket) nb_update_progress(exchange.ticket, percent, count);
-        lock.lock();
     }
-    if (call.answered) return call.status;
-    int32_t failure = failure_of(call);
-    uint32_t id = std::exchange(call.id, 0); // a reply that comes now is too late
-    lock.unlock();
-    FrameStart cancel_frame(FrameType::Cancel, id);
-    if (failure != call_link_lost) send(cancel_frame, {}, {});
-    return failure;
+}
+
+/// Tells the server that nobody waits for this answer any more.
+void ClientEnd::give_up(uint32_t id) {
+    FrameStart cancel(FrameType::Cancel, id);
+    send(cancel, {}, {});
 }
 
 /// Why a call has ended without an answer. Needs the lock.
@@ -225,6 +227,7 @@ bool ClientEnd::handle(Frame &frame) {
         if (!call) return true;
         call->status = header.value;
         call->reply = std::move(reply);
+        call->id = 0;
         call->answered = true;
         finish(lock, *call);
         return true;

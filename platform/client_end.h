@@ -61,12 +61,13 @@ private:
     bool reads_always() const noexcept override { return true; }
     void ended() noexcept override;
 
-    Call *sit(Milliseconds silence);
-    void renew(Call &call) noexcept;
+    Call *sit(Milliseconds silence, bool answered);
+    void await_answer(Call &call) noexcept;
     Call *find(uint32_t id) noexcept;
     int32_t make(const Exchange &exchange, Call &call, FrameStart &start);
     int32_t secure(Call &call, Moment end);
     int32_t shake_hands(Call &call, Moment end);
+    void give_up(uint32_t id);
     int32_t failure_of(const Call &call) const noexcept;
     static void cancel(void *call) noexcept;
 

@@ -31,6 +31,7 @@ Link::~Link() {
 
 void Link::start() {
     in_->key = EventLoop::instance().add(weak_from_this());
+    if (!handle_frames(frames_, false)) fail(); // what came together with the greeting
     idle_ = true;
     watched_ = reads_always();
     watch();
@@ -103,22 +104,23 @@ bool Link::move_reading() {
 
 /// Has the event loop look after the link when nobody has come back to it after a moment.
 void Link::leave_to_loop() noexcept {
-    if (!reads_always() || attended_.exchange(true)) return;
+    if (attended_.exchange(true)) return;
     try {
         EventLoop::instance().attend(weak_from_this());
     } catch (const std::bad_alloc &) {
         attended_ = false;
-        watched_ = true;
-        watch();
+        settled_readers_ = readers_.load();
+        settle();
     }
 }
 
 bool Link::settle() {
     uint32_t readers = readers_;
-    if (std::exchange(settled_readers_, readers) != readers) return false;
+    if (settled_readers_.exchange(readers) != readers) return false;
     attended_ = false;
-    // Whoever leaves the role from here on asks for attention again.
-    if (idle_ && !watched_.exchange(true)) watch();
+    // Whoever leaves something to the loop from here on asks for attention again.
+    flush();
+    if (idle_ && reads_always() && !watched_.exchange(true)) watch();
     return true;
 }
 
@@ -126,8 +128,12 @@ void Link::fail() noexcept {
     {
         std::lock_guard lock(mutex_);
         if (lost_.exchange(true)) return;
-        for (Seat *seat : waiting_) seat->signal.notify_all();
-        if (reader_) reader_->interrupt.raise();
+        while (!waiting_.empty()) {
+            Seat &seat = *waiting_.back();
+            take_out(seat);
+            seat.wake();
+        }
+        if (reader_) reader_->interrupt_.raise();
     }
     {
         std::lock_guard lock(streams_mutex_);
@@ -143,58 +149,93 @@ void Link::fail() noexcept {
 
 // ---- Reading
 
-void Link::wait(std::unique_lock<std::mutex> &lock, Seat &seat, Moment end) {
-    while (!seat.done && !lost_ && (end == never || clock_now() < end)) {
-        if (reader_ && reader_ != &seat) {
-            waiting_.push_back(&seat);
-            clock_wait(seat.signal, lock, end);
-            if (reader_ != &seat) std::erase(waiting_, &seat);
+void Link::Seat::wake() {
+    {
+        std::lock_guard lock(mutex_);
+        woken_ = true;
+    }
+    signal_.notify_one();
+}
+
+/// false when the moment has come without a call.
+bool Link::Seat::sleep(Moment end) {
+    std::unique_lock lock(mutex_);
+    wait_until(signal_, lock, end, [&] { return woken_; });
+    return std::exchange(woken_, false);
+}
+
+void Link::wait(Seat &seat, Moment end) {
+    for (;;) {
+        std::unique_lock lock(mutex_);
+        if (seat.done || lost_ || (end != never && clock_now() >= end)) {
+            if (reader_ != &seat) return;
+            lock.unlock();
+            return pass_role();
+        }
+        if (!reader_ || reader_ == &seat) {
+            reader_ = &seat;
+            idle_ = false;
+            ++readers_;
+            seat.interrupt_.prepare();
+            lock.unlock();
+            if (watched_.exchange(false)) watch();
+            read(seat, end);
+            return pass_role();
+        }
+        waiting_.push_back(&seat);
+        seat.place_ = waiting_.size();
+        lock.unlock();
+        if (seat.sleep(end)) {
+            if (seat.done) return; // the usual end, without the lock
             continue;
         }
-        reader_ = &seat;
-        idle_ = false;
-        ++readers_;
-        seat.interrupt.prepare();
-        lock.unlock();
-        if (watched_.exchange(false)) watch();
-        read(seat, end);
         lock.lock();
+        if (seat.place_ != 0) return take_out(seat);
+        lock.unlock();
+        seat.sleep(never); // somebody is just waking this thread
     }
-    if (reader_ == &seat) pass_role(lock);
 }
 
 /// Gives the read role to somebody who waits, or back to the event loop.
-void Link::pass_role(std::unique_lock<std::mutex> &lock) noexcept {
+void Link::pass_role() noexcept {
+    std::unique_lock lock(mutex_);
     if (waiting_.empty()) {
         reader_ = nullptr;
         idle_ = true;
         lock.unlock();
-        leave_to_loop();
-        lock.lock();
+        if (reads_always()) leave_to_loop();
         return;
     }
     // The one who asked last is probably answered last, and can read for the others until then.
-    idle_ = false;
     reader_ = waiting_.back();
+    idle_ = false;
+    Seat &next = *reader_;
+    take_out(next);
+    lock.unlock();
+    next.wake();
+}
+
+/// Takes a seat off the list of those whose threads sleep. Needs the lock.
+void Link::take_out(Seat &seat) noexcept {
+    waiting_[seat.place_ - 1] = waiting_.back();
+    waiting_.back()->place_ = seat.place_;
     waiting_.pop_back();
-    reader_->signal.notify_one();
+    seat.place_ = 0;
 }
 
 void Link::finish(std::unique_lock<std::mutex> &lock, Seat &seat) noexcept {
     seat.done = true;
-    bool reads = reader_ == &seat; // then it sees that for itself
+    bool sleeps = seat.place_ != 0; // otherwise it is the one who reads, or has not yet come to wait
+    if (sleeps) take_out(seat);
     lock.unlock();
-    if (!reads) seat.signal.notify_one();
+    if (sleeps) seat.wake();
 }
 
 void Link::interrupt(Seat &seat) noexcept {
-    {
-        std::lock_guard lock(mutex_);
-        seat.done = true;
-        seat.interrupt.raise();
-        seat.signal.notify_one();
-    }
-    std::lock_guard lock(out_mutex_);
+    std::unique_lock lock(mutex_);
+    seat.interrupt_.raise();
+    finish(lock, seat);
+    std::lock_guard out_lock(out_mutex_);
     out_free_.notify_all();
 }
 
@@ -209,11 +250,11 @@ void Link::read(Seat &seat, Moment end) {
         Moment probe = never;
         if (seat.silence.count() != 0)
             probe = (probed_ == never ? std::max(heard_, seat.since) : probed_) + seat.silence;
-        switch (wait_for_socket(in_->descriptor(), POLLIN, std::min(end, probe), &seat.interrupt)) {
+        switch (wait_for_socket(in_->descriptor(), POLLIN, std::min(end, probe), &seat.interrupt_)) {
         case SocketWait::Ready:
             if (!receive()) return;
             break;
-        case SocketWait::Interrupted: seat.interrupt.clear(); break;
+        case SocketWait::Interrupted: seat.interrupt_.clear(); break;
         case SocketWait::TimeOver:
             if (end <= probe || !probe_peer()) return;
             break;
@@ -303,14 +344,10 @@ void Link::ready(bool writable) {
         reader_ = &loop_seat_;
         lock.unlock();
         receive();
-        lock.lock();
-        if (waiting_.empty()) {
-            reader_ = nullptr;
-            watched_ = true;
-        } else
-            pass_role(lock);
-    }
-    lock.unlock();
+        pass_role();
+        if (idle_) watched_ = true; // without waiting for a moment
+    } else
+        lock.unlock();
     if (watched_ || stuck_) watch();
 }
 
@@ -328,7 +365,7 @@ Link::Sent Link::send(std::span<const uint8_t> head, std::span<const uint8_t> bo
         sealed = seal_ && seal_->ready();
         if (!sealed && how.sealed) return Sent::Unsealed;
     }
-    if (sealed || writing_) {
+    if (sealed || writing_ || how.later) {
         // The session counts its records, so a sealed frame gets its place in the stream together with them.
         if (!(sealed ? seal(head, body) : queue(head, body))) {
             lock.unlock();
@@ -337,6 +374,11 @@ Link::Sent Link::send(std::span<const uint8_t> head, std::span<const uint8_t> bo
         }
         head = body = {};
         if (writing_) return Sent::Yes;
+        if (how.later) {
+            lock.unlock();
+            leave_to_loop();
+            return Sent::Yes;
+        }
     }
     writing_ = true;
     bool alive = take_queue();
@@ -400,6 +442,13 @@ bool Link::keep(Stream::Pieces pieces) noexcept {
     }
 }
 
+void Link::flush() {
+    std::unique_lock lock(out_mutex_);
+    if (writing_ || queued_.empty()) return;
+    writing_ = true;
+    write_queue(lock);
+}
+
 /// Puts a frame, in records of the inner session, at the end of the queue.
 bool Link::seal(std::span<const uint8_t> head, std::span<const uint8_t> body) noexcept {
     try {
@@ -429,12 +478,12 @@ bool Link::write(Stream::Pieces pieces, Moment end, Seat *seat) {
         if (end == at_once) return true;
         if (seat) {
             std::lock_guard lock(mutex_);
-            seat->interrupt.prepare();
+            seat->interrupt_.prepare();
         }
-        SocketWait waited = wait_for_socket(out_->descriptor(), POLLOUT, end, seat ? &seat->interrupt : nullptr);
+        SocketWait waited = wait_for_socket(out_->descriptor(), POLLOUT, end, seat ? &seat->interrupt_ : nullptr);
         if (waited == SocketWait::TimeOver || lost_) return !lost_;
         if (waited == SocketWait::Interrupted) {
-            seat->interrupt.clear();
+            seat->interrupt_.clear();
             if (seat->done) return true;
         }
     }

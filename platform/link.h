@@ -46,11 +46,27 @@ public:
     /// Where a thread sits while it waits. Seats live as long as the link, because others may still wake one whose
     /// thread has just left.
     struct Seat {
-        std::condition_variable signal;
-        Interrupt interrupt;
         std::atomic<bool> done{false}; // what the thread waits for has happened; becomes true under the lock
         Milliseconds silence{0};       // after so long without a sign of the other end it is probed; 0: never
         Moment since;                  // when the thread sat down
+
+        void take() noexcept {
+            interrupt_.clear();
+            done = false;
+        }
+
+    private:
+        friend class Link;
+        void wake();
+        bool sleep(Moment end);
+
+        Interrupt interrupt_; // ends a wait for the socket
+        // A thread that waits for others to read sleeps on a lock of its own, so that those who are woken together
+        // do not queue up for the link's.
+        std::mutex mutex_;
+        std::condition_variable signal_;
+        bool woken_ = false;
+        size_t place_ = 0; // its position in waiting_, from 1 on; whoever takes it out of there wakes the thread
     };
 
     enum class Sent {
@@ -83,10 +99,9 @@ protected:
     /// The link was lost. Called once.
     virtual void ended() noexcept = 0;
 
-    /// Waits until the seat is done, the link is lost or the moment has come. The lock, on `mutex_`, is held before
-    /// and after.
-    void wait(std::unique_lock<std::mutex> &lock, Seat &seat, Moment end);
-    /// Marks a seat as done and wakes its thread, for whoever reads. Needs the lock, and releases it.
+    /// Waits until the seat is done, the link is lost or the moment has come.
+    void wait(Seat &seat, Moment end);
+    /// Marks a seat as done and wakes its thread, for whoever reads. Needs the lock on `mutex_`, and releases it.
     void finish(std::unique_lock<std::mutex> &lock, Seat &seat) noexcept;
     /// The same for any thread, and also when the seat's thread waits to write.
     void interrupt(Seat &seat) noexcept;
@@ -95,11 +110,14 @@ protected:
         Moment end = at_once; // until when to wait for the socket; a frame that has been begun goes out later
         Seat *seat = nullptr; // when it is done, the wait ends too
         bool sealed = false;  // carries a secret, and goes out sealed or not at all
+        bool later = false;   // may wait for the next frame, for flush(), or for a moment
     };
     Sent send(std::span<const uint8_t> start, std::span<const uint8_t> body, const Sending &how);
     Sent send(FrameStart &start, std::span<const uint8_t> body, const Sending &how) {
         return send(start.bytes(body.size()), body, how);
     }
+
+    void flush();
 
     /// The session for sealed frames; there is no need for one on a stream that is encrypted itself.
     void set_seal(std::shared_ptr<TlsSession> seal);
@@ -130,7 +148,8 @@ private:
     bool unseal(const Frame &frame);
     bool move_reading();
     bool probe_peer();
-    void pass_role(std::unique_lock<std::mutex> &lock) noexcept;
+    void pass_role() noexcept;
+    void take_out(Seat &seat) noexcept;
 
     // Writing.
     bool write(Stream::Pieces pieces, Moment end, Seat *seat);
@@ -170,12 +189,12 @@ private:
 
     // What the event loop does for the link. It begins to watch an idle one only after a moment, because whoever
     // has left the read role mostly comes back for the next call.
-    std::atomic<bool> idle_{false};     // nobody has the read role
-    std::atomic<uint32_t> readers_{0};  // how often it was taken
-    uint32_t settled_readers_ = 0;      // when the loop last looked
-    std::atomic<bool> attended_{false}; // the loop will look again
-    std::atomic<bool> watched_{false};  // it watches for what arrives
-    std::atomic<bool> stuck_{false};    // something is to be written, and nobody waits for the socket
+    std::atomic<bool> idle_{false};            // nobody has the read role
+    std::atomic<uint32_t> readers_{0};         // how often it was taken
+    std::atomic<uint32_t> settled_readers_{0}; // when the loop last looked
+    std::atomic<bool> attended_{false};        // the loop will look again
+    std::atomic<bool> watched_{false};         // it watches for what arrives
+    std::atomic<bool> stuck_{false};           // something is to be written, and nobody waits for the socket
 };
 
 } // namespace tanvoro

@@ -32,7 +32,9 @@ public:
     bool receive(Request &request);
 
     Sent send(FrameStart &start, std::span<const uint8_t> body = {}, bool sealed = false) {
-        return Link::send(start, body, {.end = never, .sealed = sealed});
+        // While more requests are here already, small answers wait for each other.
+        bool later = more_ && body.size() < 4096;
+        return Link::send(start, body, {.end = never, .sealed = sealed, .later = later});
     }
     void send_raw(std::span<const uint8_t> bytes) { Link::send(bytes, {}, {.end = never}); }
     using Link::seal_everything;
@@ -44,7 +46,8 @@ private:
     bool answer(const Hello &hello);
     bool handle(Frame &frame) override;
     bool shake_hands(const Frame &frame);
-    /// While the server is busy, what its client sends stays in the socket, and the client has to wait at some point.
+    /// While the server is busy, what its client sends stays in the socket, and the client has to wait at some
+    /// point.
     bool reads_always() const noexcept override { return false; }
     void ended() noexcept override {}
 
@@ -69,6 +72,8 @@ private:
     bool read(Frame &frame, Arrived &arrived);
     std::deque<std::unique_ptr<Arrived>> inbox_;
     std::vector<std::unique_ptr<Arrived>> spare_;
+
+    std::atomic<bool> more_{false}; // requests that have arrived
 
     // These belong to the thread that receives.
     Seat receiver_;
@@ -137,10 +142,13 @@ bool ServerLink::receive(Request &request) {
             FrameStart known(FrameType::Reply, id);
             send(known);
         }
+        if (!more_) flush();
         std::unique_lock lock(mutex_);
         while (inbox_.empty() && !lost()) {
-            receiver_.done = false;
-            wait(lock, receiver_, never);
+            receiver_.take();
+            lock.unlock();
+            wait(receiver_, never);
+            lock.lock();
         }
         if (inbox_.empty()) return false;
         Arrived &arrived = *inbox_.front();
@@ -148,6 +156,7 @@ bool ServerLink::receive(Request &request) {
         auto kind = arrived.kind;
         spare_.push_back(std::move(inbox_.front()));
         inbox_.pop_front();
+        more_ = !inbox_.empty();
         lock.unlock();
         if (request.kind == Request::Kind::Interest) known_interest_ = request.id;
         if (kind == Arrived::ForServer) return true;
