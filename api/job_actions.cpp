@@ -57,6 +57,7 @@ TanvoroResult print_proof(TanvoroSessionHandle *session, const char *job_id) {
     if (!*proof_id) return TANVORO_RESULT_OK;
 
     AttributeList settings = proof_settings(session, job_id, proof_id);
+    if (nb_is_canceled(nullptr)) return TANVORO_RESULT_CANCELED;
     result = JOBM_setJobAttributes(session, proof_id, settings.get(), nullptr);
     if (result != TANVORO_RESULT_OK) return result;
     tanvoro_trace("trpc_physical_JOBM_performAction print proof print job %s\n", proof_id);

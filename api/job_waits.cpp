@@ -201,7 +201,9 @@ TanvoroResult trpc_blocking_JOBM_recallAndRerip(TanvoroSessionHandle *session, c
     constexpr int32_t pauses_per_second = 10;
     const int32_t limit = read_shared(session->server_handle->timeout_seconds);
     for (const TanvoroJobAction action : {TANVORO_JOBACTION_PRESS_RECALL, TANVORO_JOBACTION_REMOVE_RASTER})
-        trpc_blocking_JOBM_performActionForSingleJob(session, action, job_id, nullptr);
+        if (trpc_blocking_JOBM_performActionForSingleJob(session, action, job_id, nullptr) ==
+            TANVORO_RESULT_CANCELED)
+            return TANVORO_RESULT_CANCELED;
 
     for (int32_t pauses = 0; !is_spooled(session, job_id);) {
         if (!is_connected(session->server_handle)) return TANVORO_RESULT_CONNECTION_FAILED;

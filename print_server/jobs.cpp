@@ -209,11 +209,13 @@ const Action &find_action(TanvoroJobAction action) {
     return *found;
 }
 
-/// Whether the job is in a state for the action: work on it can only be canceled.
+/// Whether the job is in a state for the action: work on it can only be ended.
 bool allows(const Job &job, TanvoroJobAction action) {
     const std::string status = job["status"];
     if (action == TANVORO_JOBACTION_DELETE || !is_one_of(status, {spooling, ripping, printing})) return true;
-    return action == TANVORO_JOBACTION_CANCEL_PROCESSING && status != spooling;
+    const bool ends_work =
+        action == TANVORO_JOBACTION_CANCEL_PROCESSING || action == TANVORO_JOBACTION_PRESS_RECALL;
+    return ends_work && status != spooling;
 }
 
 /// The states on the way to a goal, the first one last.
@@ -288,7 +290,7 @@ std::string Jobs::enter(JobAttributes attributes, const char *status) {
     return id;
 }
 
-void Jobs::remove(const std::string &id) {
+void Jobs::remove(std::string id) {
     entries_.erase(id);
     server_.broadcast({.code = job_deleted, .data = payload_of(id, {})});
 }
@@ -359,7 +361,7 @@ void Jobs::send(Entry &entry, std::vector<const char *> way) {
 }
 
 /// Brings a job into its next state, and further when its time there is over.
-void Jobs::advance(const std::string &id) {
+void Jobs::advance(std::string id) {
     Entry &entry = this->entry(id);
     const char *status = entry.way.back();
     entry.way.pop_back();
@@ -452,7 +454,7 @@ void Jobs::serve_attributes() {
 
 void Jobs::serve_actions() {
     const auto act = [this](const std::vector<std::string> &ids, int64_t number) {
-        const auto action = static_cast<TanvoroJobAction>(number);
+        const TanvoroJobAction action = find_action(static_cast<TanvoroJobAction>(number)).action;
         for (const std::string &id : ids)
             if (!allows(*find(id), action)) throw Refusal{TANVORO_RESULT_BUSY};
         for (const std::string &id : ids) perform(action, id);

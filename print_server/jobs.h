@@ -78,8 +78,8 @@ private:
     std::string enter(JobAttributes attributes, const char *status);
     void change(Entry &entry, const JobAttributes &changes);
     void send(Entry &entry, std::vector<const char *> way);
-    void advance(const std::string &id);
-    void remove(const std::string &id);
+    void advance(std::string id);
+    void remove(std::string id);
     std::vector<JobPointer> seen_by(const Call &call) const;
 
     void serve(const char *name, std::function<void(Call &)> procedure);
