@@ -1,6 +1,8 @@
 // The job event channel: the job list and the events behind it, what events carry, the selection, and how a
 // subscription ends.
 #include "job_program.h"
+#include "platform/connection.h"
+#include "platform/trace.h"
 
 #include <thread>
 
@@ -32,15 +34,15 @@ TEST_F(JobEventsTest, EventsGiveTheQueueOfTheServer) {
                 EXPECT_EQ(JOBM_duplicateJob(session, source.c_str(), id, nullptr), TANVORO_RESULT_OK);
                 own.push_back(id);
             } else if (i % 7 == 0) {
-                EXPECT_EQ(JOBM_performActionForSingleJob(session, TANVORO_JOBACTION_DELETE, own.back().c_str(),
-                                                         nullptr),
-                          TANVORO_RESULT_OK);
+                EXPECT_EQ(
+                    JOBM_performActionForSingleJob(session, TANVORO_JOBACTION_DELETE, own.back().c_str(), nullptr),
+                    TANVORO_RESULT_OK);
                 own.pop_back();
             } else {
                 const std::string title = std::to_string(seed) + "/" + std::to_string(i);
-                EXPECT_EQ(JOBM_setJobAttribute(session, own[i % own.size()].c_str(), "title", title.c_str(),
-                                               nullptr),
-                          TANVORO_RESULT_OK);
+                EXPECT_EQ(
+                    JOBM_setJobAttribute(session, own[i % own.size()].c_str(), "title", title.c_str(), nullptr),
+                    TANVORO_RESULT_OK);
             }
         }
     };
@@ -60,6 +62,269 @@ TEST_F(JobEventsTest, EventsGiveTheQueueOfTheServer) {
     const std::lock_guard lock(follower.mutex);
     EXPECT_EQ(follower.queue, queue_of(jobs));
     EXPECT_GT(follower.types.size(), 1000u);
+}
+
+TEST_F(JobEventsTest, TheListComesBeforeTheEventsThatItHasOvertaken) {
+    for (int i = 0; i < 40; i++) jobs.add();
+    std::string added;
+    Follower follower(session, true, [&](const TanvoroJobEvent &event) {
+        if (event.event_type == TANVORO_JOBEVENTTYPE_INITIAL && added.empty()) added = jobs.add();
+    });
+    ASSERT_TRUE(follower.wait([&] { return follower.types.size() == 42; }));
+    follower.end();
+    std::vector<TanvoroJobEventType> expected(41, TANVORO_JOBEVENTTYPE_INITIAL);
+    expected.push_back(TANVORO_JOBEVENTTYPE_NEW_JOB);
+    EXPECT_EQ(follower.types, expected);
+    EXPECT_EQ(follower.queue, queue_of(jobs));
+
+    std::vector<int64_t> positions;
+    for (const ReceivedCall &call : server.received("JOBM_getJobListWithAttributes"))
+        positions.push_back(call.number("skip"));
+    EXPECT_EQ(positions, (std::vector<int64_t>{0, 16, 32}));
+    EXPECT_EQ(server.accounts.sessions("JOBM"), 1) << "the program's own";
+}
+
+// ---- What events carry
+
+std::string text_of(const TanvoroAttributes *attributes) {
+    std::string text;
+    for (const Attribute &entry : entries(attributes)) {
+        text += " " + std::string(entry.key);
+        if (entry.value) text += "=" + std::string(entry.value);
+        if (entry.locked) text += "!";
+        if (entry.nested) text += " {" + text_of(entry.nested) + " }";
+    }
+    return text;
+}
+
+std::string text_of(const TanvoroJobEvent &event) {
+    const std::string type = trpc_enum_TanvoroJobEventType_get_name(event.event_type);
+    std::string text = type.substr(std::string("TANVORO_JOBEVENTTYPE_").size());
+    for (const int32_t number : {event.int_1, event.int_2, event.int_3, event.device_index})
+        text += " " + std::to_string(number);
+    return text + " " + (event.job_id ? event.job_id : "-") + ":" + text_of(event.attributes);
+}
+
+/// Texts with a NUL behind each; a mark is one too.
+std::string payload(std::initializer_list<const char *> texts) {
+    std::string data;
+    for (const char *text : texts) data.append(text).push_back('\0');
+    return data;
+}
+
+TEST_F(JobEventsTest, MessagesBecomeEvents) {
+    std::string deep = payload({"J"});
+    for (int i = 0; i < 1000; i++) deep += payload({"a", "b", "U", "S"});
+    const struct {
+        Message message;
+        std::string event; // empty: none
+    } cases[] = {
+        {{68501, 0, 9, 9, payload({"J", "title", "A", "L", "T", "P", "device index", "2", "U", "T", "N"})},
+         "NEW_JOB -1 -1 -1 2 J: title=A! device index=2"},
+        {{68501, 0, 0, 0, payload({"J", ""})}, "NEW_JOB -1 -1 -1 0 J:"},
+        {{68501}, "NEW_JOB -1 -1 -1 0 :"},
+        {{68501, 0, 0, 0, payload({"J", "a", "", "U", "S", "device index", "5", "U", "T", "N", "N"})},
+         "NEW_JOB -1 -1 -1 0 J: a= { device index=5 }"},
+        {{68501, 0, 0, 0, payload({"J", "a", "", "U", "S", "", "P", "b", "c", "U", "S", "", "N"})},
+         "NEW_JOB -1 -1 -1 0 J: a b=c"},
+        {{68501, 0, 0, 0, payload({"J", "a", "b", "U", "T", "P", "c", "d", "U"})}, "NEW_JOB -1 -1 -1 0 J: a=b"},
+        {{68501, 0, 0, 0, payload({"J", "a", "b", "X", "Y", "Z", "c", "d", "U", "T", "N"})},
+         "NEW_JOB -1 -1 -1 0 J: a=b!"},
+        {{68503, 0, '/', 1, payload({"J", "copies", "3"})}, "CHANGED -1 -1 -1 0 J: copies=3!"},
+        {{68503, 0, '/', 0, payload({"J", "copies", "3", "1"})}, "CHANGED -1 -1 -1 1 J: copies=3"},
+        {{68503, 0, '/', 0, payload({"J", "copies", "3", "1"}) + "0"}, "CHANGED -1 -1 -1 1 J: copies"},
+        {{68503, 0, '/', 0, payload({"J", "/x//y/z/", "v"})}, "CHANGED -1 -1 -1 0 J: x= { y= { z= { =v } } }"},
+        {{68503, 0, 0, 0, payload({"J", "x/y", "v"})}, "CHANGED -1 -1 -1 0 J: x/y=v"},
+        {{68504, 0, 0, 0, payload({"J"})}, ""},
+        {{68505, 0, 0, 0, payload({"J", "title", "A"})}, "DELETED -1 -1 -1 0 J:"},
+        {{68505, 0, 0, 0, payload({"J", "title", "A", "U", "T", "N"})}, "DELETED -1 -1 -1 0 J: title=A"},
+        {{68506, 0, 2, 7, payload({"J"})}, "PAGE_PRINTED -1 7 -1 2 J:"},
+        {{68507, 0, 2, 7, payload({"J"})}, "RIP_PROGRESS 2 -1 7 0 J:"},
+        {{68511, 0, 2, 7, payload({"J", "a", "b", "U", "T", "N"})}, ""},
+        {{68512, 0, 2, 7, payload({"J"})}, "RIP_PROGRESS_RASTER 2 7 -1 0 J:"},
+        {{68513, 0, 2, 7, payload({"J", "device index", "x", "U", "T", "N"})},
+         "REDIRECT_START -1 -1 -1 2 J: device index=x"},
+        {{68514, 0, 2, 7, payload({"J", "device index", "4", "U", "T", "N"})},
+         "REDIRECT_END -1 -1 -1 4 J: device index=4"},
+        {{68515, 0, 2, 7, payload({"J", "device index", "4", "U", "T", "N"})},
+         "PAGE_COMMITTED -1 7 -1 2 J: device index=4"},
+        {{68516, 0, 2, 7, payload({"J", "device index", "4", "U", "T", "N"})},
+         "DOCUMENT_PAGE_PRINTED -1 7 -1 4 J: device index=4"},
+        {{68502, 0, session->session_id, 0, payload({"J", ""})}, "INITIAL -1 -1 -1 0 J:"},
+        {{68502, 0, session->session_id + 1, 0, payload({"J", ""})}, ""},
+        {{68502, 0, session->session_id, 1, payload({"J", ""})}, ""},
+        {{68511, 0, 0, 0, deep}, ""},
+        {{68501, 0, 0, 0, deep}, "deep"},
+    };
+    int complaints = 0;
+    tanvoro_trpc_trace_set_hook(
+        [](char *text, void *count) {
+            if (std::strstr(text, "parse error for job event")) ++*static_cast<int *>(count);
+        },
+        &complaints);
+    std::vector<std::string> events, expected;
+    Follower follower(session, false, [&](const TanvoroJobEvent &event) { events.push_back(text_of(event)); });
+    follower.wait_until_ready();
+    for (const auto &[message, event] : cases) {
+        server.send(tanvoro_lookup_con_handle(&program.handle), message);
+        if (!event.empty()) expected.push_back(event);
+    }
+    ASSERT_TRUE(follower.wait([&] { return follower.types.size() == expected.size(); }));
+    follower.end();
+    tanvoro_trpc_trace_set_hook(nullptr, nullptr);
+    EXPECT_GT(std::exchange(events.back(), "deep").size(), 1000u);
+    EXPECT_EQ(events, expected);
+    EXPECT_GE(complaints, 3);
+}
+
+TEST_F(JobEventsTest, CopiesOutliveTheCallback) {
+    TanvoroJobEvent *copy = nullptr, *end = nullptr;
+    jobs.add({{"title", "A"}});
+    Follower follower(session, true, [&](const TanvoroJobEvent &event) {
+        auto *source = const_cast<TanvoroJobEvent *>(&event);
+        EXPECT_EQ(event.server_handle, &program.handle);
+        EXPECT_EQ(JOBM_duplicateTanvoroJobEvent(&program.handle, event.job_id ? &copy : &end, source),
+                  TANVORO_RESULT_OK);
+    });
+    ASSERT_TRUE(follower.wait([&] { return follower.listed; }));
+    follower.end();
+    EXPECT_STREQ(find_value(copy->attributes, "title"), "A");
+    EXPECT_NE(copy->server_handle, &program.handle);
+    EXPECT_EQ(end->job_id, nullptr);
+    EXPECT_EQ(end->attributes, nullptr);
+
+    EXPECT_EQ(INIT_forceDisconnect(&program.handle), TANVORO_RESULT_OK);
+    TanvoroJobEvent *second = nullptr;
+    EXPECT_EQ(JOBM_duplicateTanvoroJobEvent(&program.handle, &second, copy), TANVORO_RESULT_CONNECTION_FAILED);
+    EXPECT_EQ(JOBM_duplicateTanvoroJobEvent(nullptr, &second, copy), TANVORO_RESULT_OK);
+    EXPECT_EQ(JOBM_duplicateTanvoroJobEvent(nullptr, &second, nullptr), TANVORO_RESULT_BAD_PARAM);
+    for (TanvoroJobEvent *event : {copy, end, second})
+        EXPECT_EQ(JOBM_freeTanvoroJobEvent(&program.handle, event), TANVORO_RESULT_OK);
+}
+
+// ---- What a subscription asks for
+
+TEST_F(JobEventsTest, SelectionsPass) {
+    struct Entry {
+        const char *key, *value;
+        bool locked = false;
+    };
+    const Message events[] = {
+        {68503, 0, 0, 0, payload({"J", "status", "ripping"})},
+        {68503, 0, 0, 0, payload({"K", "title", "A"})},
+        {68507, 0, 0, 0, payload({"L"})},
+    };
+    const struct {
+        std::vector<Entry> selection;
+        std::string jobs; // whose events pass
+    } cases[] = {
+        {{{"status", nullptr}}, "JL"},          {{{"status", "done ripping"}}, "L"},
+        {{{"/status/page", "5"}}, "JL"},        {{{"ID", "J", true}}, "JL"},
+        {{{"ID", "J"}, {"title", "A"}}, "JKL"}, {{{"ID", "J", true}, {"title", "A"}}, "JL"},
+        {{{"title", "A", true}}, "JKL"},        {{{"title", "A", true}, {"status", nullptr}}, "JL"},
+    };
+    for (const auto &test : cases) {
+        AttributeList selection;
+        for (const Entry &entry : test.selection) selection.add(entry.key, entry.value, entry.locked);
+        std::string passed;
+        Follower follower([&](const TanvoroJobEvent &event) { passed += event.job_id; });
+        EXPECT_EQ(JOBM_getFilteredEvents(session, false, false, selection.get(), Follower::receive, &follower,
+                                         &follower.ticket),
+                  TANVORO_RESULT_OK);
+        follower.wait_until_ready();
+        for (const Message &event : events) server.broadcast(event);
+        EXPECT_TRUE(follower.wait([&] { return passed.ends_with('L'); }));
+        follower.end();
+        EXPECT_EQ(passed, test.jobs) << test.selection.front().key;
+    }
+    const auto masks = server.received("JOBM_registerMask");
+    ASSERT_EQ(masks.size(), 2 * std::size(cases));
+    for (size_t i = 0; i < masks.size(); i++) {
+        EXPECT_EQ(masks[i].number("con_handle"), tanvoro_lookup_con_handle(&program.handle));
+        EXPECT_EQ(masks[i].has("mask"), i % 2 == 0);
+    }
+}
+
+TEST_F(JobEventsTest, SomeServersTakeNoSelectionOrCombineNoChanges) {
+    const struct {
+        int32_t protocol, minor;
+        bool custom_impose;
+        size_t masks;
+        TanvoroJobEventType change;
+    } cases[] = {
+        {11, 16, true, 0, TANVORO_JOBEVENTTYPE_CHANGED},
+        {12, 16, false, 0, TANVORO_JOBEVENTTYPE_CHANGED},
+        {12, 17, true, 2, TANVORO_JOBEVENTTYPE_COALESCED_CHANGE},
+    };
+    const std::string job = jobs.add();
+    for (const auto &test : cases) {
+        server.welcome({.version = test.protocol}, 1);
+        JobProgram old(server);
+        tanvoro_get_tshx(&old.handle)->custom_impose = test.custom_impose;
+        server.answer("JOBM_query_api_version",
+                      {.serve = outputs("major_version", 3, "minor_version", test.minor)});
+        server.forget();
+        AttributeList selection;
+        selection.add("title", nullptr);
+        Follower follower({});
+        EXPECT_EQ(JOBM_getFilteredEvents(&old.session, false, true, selection.get(), Follower::receive, &follower,
+                                         &follower.ticket),
+                  TANVORO_RESULT_OK);
+        follower.wait_until_ready();
+        jobs.change(job, {{"title", "A"}, {"notes", std::to_string(test.minor)}});
+        jobs.change(job, {{"title", "B"}});
+        EXPECT_TRUE(follower.wait([&] { return follower.types.size() == 2; }));
+        follower.end();
+        EXPECT_EQ(follower.types, std::vector(2, test.change));
+        EXPECT_EQ(server.received("JOBM_registerMask").size(), test.masks);
+    }
+}
+
+TEST_F(JobEventsTest, ANewIdIsANewJobOnSomeServers) {
+    char tag[] = "qpl4";
+    TanvoroServerHandleExtension *extension = tanvoro_get_tshx(&program.handle);
+    char *const protocol = std::exchange(extension->protocol, tag);
+    const std::string job = jobs.add({{"title", "A"}});
+    std::vector<std::string> events;
+    Follower follower(session, false, [&](const TanvoroJobEvent &event) {
+        const char *title = find_value(event.attributes, "title");
+        events.push_back(std::to_string(event.event_type) + event.job_id + (title ? title : ""));
+    });
+    follower.wait_until_ready();
+    for (const char *id : {"J", job.c_str()}) server.broadcast({.code = 68503, .data = payload({"J", "ID", id})});
+    EXPECT_TRUE(follower.wait([&] { return events.size() == 3; }));
+    follower.end();
+    EXPECT_EQ(events, (std::vector<std::string>{"3J", "2J", "1" + job + "A"}));
+    extension->protocol = protocol;
+}
+
+// ---- The end
+
+TEST_F(JobEventsTest, OnlyACancelEndsASubscription) {
+    jobs.add();
+    for (const char *procedure : {"JOBM_openSession", "JOBM_lockJobList", "JOBM_getJobListWithAttributes", ""}) {
+        server.forget();
+        if (*procedure) server.answer(procedure, {.held = true, .times = 1});
+        Follower follower(session, true);
+        if (*procedure)
+            EXPECT_TRUE(server.wait_for_calls(procedure));
+        else
+            follower.wait_until_ready();
+        int32_t result = 0;
+        EXPECT_EQ(NB_checkTicket(&follower.ticket, nullptr, nullptr, &result), TANVORO_RESULT_OK);
+        EXPECT_EQ(result, TANVORO_RESULT_PENDING);
+        EXPECT_EQ(NB_cancel(&follower.ticket), TANVORO_RESULT_OK);
+        EXPECT_EQ(NB_blockAndCheck(&follower.ticket, &result), TANVORO_RESULT_OK);
+        EXPECT_EQ(result, TANVORO_RESULT_CANCELED) << procedure;
+        EXPECT_TRUE(follower.listed);
+        server.release();
+    }
+    Follower follower(session, true);
+    follower.wait_until_ready();
+    server.cut();
+    EXPECT_TRUE(server.wait_for_connections(0));
+    EXPECT_EQ(NB_cancel(&follower.ticket), TANVORO_RESULT_OK);
+    EXPECT_EQ(NB_block(&follower.ticket), TANVORO_RESULT_OK);
 }
 
 } // namespace

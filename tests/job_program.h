@@ -1,4 +1,5 @@
-// A program with a connection and a job session, and one that follows the queue, for the tests of the job functions.
+// A program with a connection and a job session, and one that follows the queue, for the tests of the job
+// functions.
 #pragma once
 
 #include "print_server/jobs.h"
@@ -91,8 +92,8 @@ public:
 
     static void MSWSTDCALL receive(TanvoroJobEvent *event, void *follower) {
         auto &self = *static_cast<Follower *>(follower);
-        if (self.react_) self.react_(*event);
         const std::lock_guard lock(self.mutex);
+        if (self.react_) self.react_(*event);
         apply_event(*event, self.queue);
         self.types.push_back(event->event_type);
         if (event->event_type == TANVORO_JOBEVENTTYPE_INITIAL && !event->job_id) self.listed = true;
@@ -100,7 +101,7 @@ public:
     }
 
     TanvoroNBTicket ticket = {-1, nullptr};
-    std::mutex mutex; // guards the rest
+    std::mutex mutex; // guards the rest, and what the program does with events
     Queue queue;
     std::vector<TanvoroJobEventType> types;
     bool listed = false; // the initial list is complete

@@ -1,0 +1,197 @@
+// Actions whose outcome the library waits for: the job that an action creates, the end of a rip, and a new rip of a
+// job that has to be spooled first.
+#include "job_program.h"
+
+using namespace tanvoro;
+using namespace std::chrono_literals;
+
+namespace {
+
+class JobWaitsTest : public testing::Test {
+protected:
+    JobWaitsTest() { clock_set_speed(20); }
+    ~JobWaitsTest() override { clock_set_speed(1); }
+
+    /// Has the server carry out every action with success, and send these messages.
+    void answer_actions(std::vector<Message> messages) {
+        server.answer("JOBM_performAction", {.serve = [this, messages](Call &) {
+                          for (const Message &message : messages) server.broadcast(message);
+                          return 0;
+                      }});
+    }
+
+    struct Found {
+        TanvoroResult result;
+        std::string id;
+        bool operator==(const Found &) const = default;
+    };
+    Found act_and_find(TanvoroJobAction action, const std::string &job) {
+        char id[TANVORO_JOB_ID_MAX] = "?";
+        const TanvoroResult result =
+            JOBM_performActionAndWaitForNewJobID(&program.session, action, job.c_str(), id, nullptr);
+        return {result, id};
+    }
+    Found rip(const std::string &job) {
+        char id[TANVORO_JOB_ID_MAX] = "?";
+        const TanvoroResult result = JOBM_ripJob(&program.session, job.c_str(), id, nullptr);
+        return {result, id};
+    }
+
+    Server server;
+    Jobs &jobs = server.add<Jobs>(100ms);
+    JobProgram program{server};
+    TanvoroSessionHandle *session = &program.session;
+};
+
+Message change(const char *job, const std::string &key, const std::string &value) {
+    return {.code = 68503, .data = job + ('\0' + key) + '\0' + value + '\0'};
+}
+
+TEST_F(JobWaitsTest, AnActionLeavesANewJobOrTheSame) {
+    const std::string job = jobs.add({{"title", "A"}});
+    for (const TanvoroJobAction action :
+         {TANVORO_JOBACTION_RIP, TANVORO_JOBACTION_DUPLICATE, TANVORO_JOBACTION_PRINT_AND_HOLD}) {
+        const Found found = act_and_find(action, job);
+        EXPECT_EQ(found.result, TANVORO_RESULT_OK);
+        EXPECT_EQ((*jobs.find(found.id))["original job ID"], job);
+    }
+    EXPECT_EQ(
+        JOBM_performActionAndWaitForNewJobID(session, TANVORO_JOBACTION_DUPLICATE, job.c_str(), nullptr, nullptr),
+        TANVORO_RESULT_OK);
+    EXPECT_EQ(jobs.all().size(), 5u);
+    EXPECT_EQ(act_and_find(TANVORO_JOBACTION_HOLD, job), (Found{TANVORO_RESULT_OK, job}));
+    EXPECT_EQ(act_and_find(TANVORO_JOBACTION_DUPLICATE, "J"), (Found{TANVORO_RESULT_JOB_NOT_FOUND, ""}));
+
+    const Found ripped = rip(job);
+    EXPECT_EQ(ripped.result, TANVORO_RESULT_OK);
+    EXPECT_EQ((*jobs.find(ripped.id))["original job ID"], job);
+}
+
+TEST_F(JobWaitsTest, ARipCanLeaveTheSameJob) {
+    jobs.rip_into_new_jobs(false);
+    JobProgram other(server);
+    const std::string job = jobs.add();
+    char id[TANVORO_JOB_ID_MAX];
+    EXPECT_EQ(JOBM_ripJob(&other.session, job.c_str(), id, nullptr), TANVORO_RESULT_OK);
+    EXPECT_EQ(id, job);
+    EXPECT_EQ((*jobs.find(job))["status"], "done ripping");
+}
+
+TEST_F(JobWaitsTest, EventsTellTheOutcome) {
+    server.answer("JOBM_getJobAttribute", {.serve = [](Call &call) {
+                      call.set("value", call.text("job_id") == "J" ? "0" : "3");
+                      return 0;
+                  }});
+    const std::string longest(63, 'x');
+    const Message deleted = {.code = 68505, .data = "J"};
+    const struct {
+        const char *job;
+        std::vector<Message> messages;
+        Found found;
+    } cases[] = {
+        {"J", {change("I", "pdl error", "bad"), change("K", "parent job ID", "J")}, {0, "K"}},
+        {"J",
+         {change("J", "pdl error", ""), change("J", "pdl error", "bad"), change("K", "parent job ID", "J")},
+         {0, ""}},
+        {"J", {change("J", "has been canceled?", "no"), change("J", "has been canceled?", "yes")}, {0, ""}},
+        {"J", {change("J", "status", "ripping"), change("J", "status", "done printing")}, {0, "J"}},
+        {"I", {change("I", "status", "done ripping"), change("K", "original job ID", "I")}, {0, "K"}},
+        {"J", {deleted}, {0, ""}},
+        {"J", {deleted, change("K", "original job ID", "J")}, {0, "K"}},
+        {"J", {change(longest.c_str(), "original job ID", "J")}, {0, longest}},
+        {"J", {change((longest + "x").c_str(), "original job ID", "J")}, {TANVORO_RESULT_PROTOCOL_ERROR, ""}},
+    };
+    for (const auto &test : cases) {
+        answer_actions(test.messages);
+        EXPECT_EQ(act_and_find(TANVORO_JOBACTION_DUPLICATE, test.job), test.found) << test.messages.back().data;
+    }
+    // A job that fails is one whose rip has ended too.
+    answer_actions({change("J", "pdl error", "bad"), change("J", "status", "ripping"),
+                    change("J", "status", "done spooling")});
+    EXPECT_EQ(rip("J"), (Found{TANVORO_RESULT_OK, ""}));
+}
+
+// ---- Recalls
+
+TEST_F(JobWaitsTest, ARecalledJobIsRippedOnceItIsSpooled) {
+    jobs.rip_into_new_jobs(false);
+    const std::string job = jobs.add();
+    jobs.perform(TANVORO_JOBACTION_PRINT, job);
+    EXPECT_EQ(JOBM_recallAndRerip(session, job.c_str(), true, false, nullptr), TANVORO_RESULT_OK);
+    const JobPointer ripped = jobs.find(job);
+    EXPECT_EQ((*ripped)["status"], "waiting to rip");
+    const auto &settings = ripped->attributes.at("post rip settings");
+    EXPECT_FALSE(settings.value);
+    EXPECT_STREQ(find_value(settings.nested.get(), "job release state"), "production");
+    EXPECT_STREQ(find_value(settings.nested.get(), "queued for printing?"), "no");
+
+    server.answer("JOBM_getJobAttribute", {.serve = outputs("value", "spooling")});
+    server.forget();
+    EXPECT_EQ(INIT_setTimeout(&program.handle, 2, nullptr), TANVORO_RESULT_OK);
+    EXPECT_EQ(JOBM_recallAndRerip(session, job.c_str(), true, true, nullptr), TANVORO_RESULT_TIMEOUT);
+    EXPECT_EQ(server.received("JOBM_getJobAttribute").size(), 30u);
+    EXPECT_EQ(server.received("JOBM_setJobAttributes").size(), 0u);
+    std::vector<int64_t> actions;
+    for (const ReceivedCall &call : server.received("JOBM_performAction")) actions.push_back(call.number("action"));
+    EXPECT_EQ(actions, (std::vector<int64_t>{TANVORO_JOBACTION_PRESS_RECALL, TANVORO_JOBACTION_REMOVE_RASTER}));
+}
+
+// ---- Waits end
+
+TEST_F(JobWaitsTest, EveryWaitCanEnd) {
+    using Start = std::function<TanvoroResult(TanvoroSessionHandle *, TanvoroNBTicket *)>;
+    const Start starts[] = {
+        [](auto *session, auto *ticket) {
+            return JOBM_performActionAndWaitForNewJobID(session, TANVORO_JOBACTION_DUPLICATE, "J", nullptr, ticket);
+        },
+        [](auto *session, auto *ticket) { return JOBM_ripJob(session, "J", nullptr, ticket); },
+        [](auto *session, auto *ticket) { return JOBM_recallAndRerip(session, "J", true, true, ticket); },
+    };
+    using End = std::function<void(TanvoroServerHandle *, TanvoroNBTicket *)>;
+    const std::pair<End, TanvoroResult> ends[] = {
+        {[](auto *, auto *ticket) { NB_cancel(ticket); }, TANVORO_RESULT_CANCELED},
+        {[this](auto *, auto *) { server.cut(); }, TANVORO_RESULT_CONNECTION_FAILED},
+        {[](auto *handle, auto *) { INIT_forceDisconnect(handle); }, TANVORO_RESULT_CONNECTION_FAILED},
+    };
+    server.answer("JOBM_getJobAttribute", {.serve = outputs("value", "spooling")});
+    for (const bool answered : {true, false})
+        for (size_t i = 0; i < std::size(starts); i++)
+            for (size_t j = 0; j < std::size(ends); j++) {
+                if (!answered && j == 2) continue; // it leaves calls alone that are under way
+                const auto &[end, expected] = ends[j];
+                server.answer("JOBM_performAction", {.result = 0, .silent = !answered});
+                server.forget();
+                JobProgram program(server);
+                TanvoroNBTicket ticket = {-1, nullptr};
+                EXPECT_EQ(starts[i](&program.session, &ticket), TANVORO_RESULT_OK);
+                EXPECT_TRUE(server.wait_for_calls("JOBM_performAction"));
+                end(&program.handle, &ticket);
+                TanvoroResult result = 0;
+                EXPECT_EQ(NB_blockAndCheck(&ticket, &result), TANVORO_RESULT_OK);
+                EXPECT_EQ(result, expected) << i << " " << j << " " << answered;
+                EXPECT_EQ(NB_destroy(&ticket), TANVORO_RESULT_OK);
+            }
+}
+
+TEST_F(JobWaitsTest, AnActionIsNotRepeatedWhenItsOutcomeIsLost) {
+    answer_actions({change("J", "status", "done ripping")}); // has the number of pages read, behind the answer
+    TanvoroServerHandle *handle = nullptr;
+    TanvoroNBTicket connection = {-1, nullptr}, ticket = {-1, nullptr};
+    EXPECT_EQ(INIT_connect("127.0.0.1", nullptr, nullptr, nullptr, nullptr, nullptr, server.port(), -1, -1, 1, true,
+                           &handle, &connection),
+              TANVORO_RESULT_OK);
+    ASSERT_EQ(INIT_waitForServerReady(&handle, &connection, nullptr), TANVORO_RESULT_OK);
+    TanvoroSessionHandle reconnecting{};
+    EXPECT_EQ(JOBM_openSession(handle, &reconnecting, nullptr), TANVORO_RESULT_OK);
+    EXPECT_EQ(JOBM_ripJob(&reconnecting, "J", nullptr, &ticket), TANVORO_RESULT_OK);
+    EXPECT_TRUE(server.wait_for_calls("JOBM_getJobAttribute"));
+    server.cut();
+    TanvoroResult result = 0;
+    EXPECT_EQ(NB_blockAndCheck(&ticket, &result), TANVORO_RESULT_OK);
+    EXPECT_EQ(result, TANVORO_RESULT_CONNECTION_FAILED);
+    EXPECT_EQ(NB_destroy(&ticket), TANVORO_RESULT_OK);
+    EXPECT_EQ(server.received("JOBM_performAction").size(), 1u);
+    EXPECT_EQ(INIT_disconnect(handle, nullptr), TANVORO_RESULT_OK);
+}
+
+} // namespace
