@@ -1,0 +1,45 @@
+/* Prints the job queue of a print server, and then every change of a job's status, until Enter is pressed.
+ *     live_queue ADDRESS [USER PASSWORD] */
+#include <stdio.h>
+#include <string.h>
+#include <tanvoro/tanvoro.h>
+
+static const char *attribute(const TanvoroAttributes *attributes, const char *key) {
+    for (int32_t i = 0; attributes && i < attributes->num_attributes; i++)
+        if (strcmp(attributes->keys[i], key) == 0) return attributes->values[i];
+    return NULL;
+}
+
+/* Gets first the jobs that there are, then an event without a job, and then what happens. */
+static void print_event(TanvoroJobEvent *event) {
+    const char *status = attribute(event->attributes, "status");
+    const char *title = attribute(event->attributes, "title");
+    if (!event->job_id)
+        printf("-- and now --\n");
+    else if (event->event_type == TANVORO_JOBEVENTTYPE_DELETED)
+        printf("%s  deleted\n", event->job_id);
+    else if (status)
+        printf("%s  %-17s %s\n", event->job_id, status, title ? title : "");
+    fflush(stdout);
+}
+
+int main(int argc, char **argv) {
+    TanvoroServerHandle server;
+    TanvoroSessionHandle session;
+    TanvoroNBTicket ticket = {-1, NULL};
+    TanvoroResult result = INIT_connectToServer(argc > 1 ? argv[1] : "127.0.0.1", argc > 2 ? argv[2] : NULL,
+                                                argc > 3 ? argv[3] : NULL, &server, NULL);
+    if (result != TANVORO_RESULT_OK) {
+        fprintf(stderr, "Cannot connect: %s\n", trpc_enum_TanvoroResult_get_description(result));
+        return 1;
+    }
+    result = JOBM_openSession(&server, &session, NULL);
+    if (result == TANVORO_RESULT_OK) result = JOBM_getEvents(&session, 1, print_event, &ticket);
+    if (result == TANVORO_RESULT_OK) {
+        getchar();
+        NB_cancel_block_destroy(&ticket);
+        JOBM_closeSession(&session, NULL);
+    }
+    INIT_disconnectFromServer(&server, NULL);
+    return result == TANVORO_RESULT_OK ? 0 : 1;
+}
