@@ -1,0 +1,120 @@
+#include "bench/measure.h"
+
+#include <atomic>
+#include <cmath>
+#include <cstdio>
+#include <fstream>
+#include <malloc.h>
+#include <stdexcept>
+
+// ---- The heap. These take the place of the allocator's functions for the whole program, the library included.
+
+namespace {
+
+std::atomic<bool> heap_watched{false};
+std::atomic<int64_t> heap_allocations{0};
+std::atomic<int64_t> heap_growth{0};
+
+void *allocated(void *block) noexcept {
+    if (heap_watched.load(std::memory_order_relaxed) && block) {
+        heap_allocations += 1;
+        heap_growth += static_cast<int64_t>(malloc_usable_size(block));
+    }
+    return block;
+}
+
+void released(void *block) noexcept {
+    if (heap_watched.load(std::memory_order_relaxed) && block)
+        heap_growth -= static_cast<int64_t>(malloc_usable_size(block));
+}
+
+} // namespace
+
+extern "C" {
+
+void *__libc_malloc(size_t size);
+void *__libc_calloc(size_t count, size_t size);
+void *__libc_realloc(void *block, size_t size);
+void __libc_free(void *block);
+
+void *malloc(size_t size) {
+    return allocated(__libc_malloc(size));
+}
+void *calloc(size_t count, size_t size) {
+    return allocated(__libc_calloc(count, size));
+}
+void *realloc(void *block, size_t size) {
+    released(block);
+    return allocated(__libc_realloc(block, size));
+}
+void free(void *block) {
+    released(block);
+    __libc_free(block);
+}
+}
+
+namespace tanvoro::bench {
+
+HeapWatch::HeapWatch() {
+    heap_allocations = heap_growth = 0;
+    heap_watched = true;
+}
+
+HeapWatch::~HeapWatch() {
+    heap_watched = false;
+}
+
+int64_t HeapWatch::allocations() const {
+    return heap_allocations;
+}
+
+int64_t HeapWatch::growth() const {
+    return heap_growth;
+}
+
+// ---- The process
+
+namespace {
+
+double process_status(const std::string &name) {
+    std::ifstream status("/proc/self/status");
+    for (std::string word; status >> word;)
+        if (double kibibytes; word == name + ':' && status >> kibibytes) return kibibytes;
+    throw std::runtime_error("the system does not tell this process's " + name);
+}
+
+} // namespace
+
+double resident_memory() {
+    return process_status("VmRSS");
+}
+
+double peak_memory() {
+    return process_status("VmHWM");
+}
+
+void forget_peak() {
+    std::ofstream("/proc/self/clear_refs") << "5";
+}
+
+// ---- The table
+
+namespace {
+
+void print(const std::string &what, double figure, const char *relation, double limit, bool good) {
+    std::printf("%-62s %7g   %-8s %4g   %s\n", what.c_str(), std::round(figure * 100) / 100, relation, limit,
+                good ? "ok" : "missed");
+    std::fflush(stdout);
+}
+
+} // namespace
+
+void print_at_most(const std::string &what, double figure, double limit) {
+    print(what, figure, "at most", limit, figure <= limit);
+}
+
+void print_at_least(const std::string &what, double figure, double limit) {
+    print(what, figure, "at least", limit, figure >= limit);
+}
+
+} // namespace tanvoro::bench

@@ -1,0 +1,23 @@
+// What can be measured.
+#pragma once
+
+#include <cstdint>
+
+namespace tanvoro::bench {
+
+struct Setting {
+    int server_port = 0;
+    int64_t file_size = 0;
+    bool quick = false; // fewer rounds
+};
+
+void measure_call(const Setting &setting);
+void measure_threads(const Setting &setting);
+void measure_allocations(const Setting &setting);
+void measure_idle(const Setting &setting);
+void measure_tickets(const Setting &setting);
+void measure_attributes(const Setting &setting);
+void measure_jobs(const Setting &setting);
+void measure_files(const Setting &setting);
+
+} // namespace tanvoro::bench

@@ -1,0 +1,124 @@
+#include "bench/servers.h"
+
+#include "bench/bare_socket.h"
+#include "print_server/attributes.h"
+#include "print_server/files.h"
+#include "print_server/jobs.h"
+
+#include <csignal>
+#include <sys/epoll.h>
+#include <sys/prctl.h>
+#include <sys/socket.h>
+#include <sys/wait.h>
+#include <unistd.h>
+
+namespace tanvoro::bench {
+
+namespace {
+
+/// The child's process number in the parent, 0 in the child.
+pid_t begin_process() {
+    const pid_t parent = ::getpid();
+    const pid_t child = ::fork();
+    if (child < 0) throw std::system_error(errno, std::generic_category(), "fork");
+    if (child == 0 && (::prctl(PR_SET_PDEATHSIG, SIGKILL) != 0 || ::getppid() != parent)) ::_exit(1);
+    return child;
+}
+
+void fill(Jobs &jobs) {
+    for (int i = 0; i < job_number; ++i) {
+        JobAttributes attributes;
+        for (const char *name : job_attributes)
+            attributes[name] = JobAttribute(std::string(name) + ' ' + std::to_string(i));
+        jobs.add(std::move(attributes));
+    }
+}
+
+void fill(Attributes &store) {
+    for (int i = 0; i < key_number; ++i) {
+        AttributeKey key{.name = "setting " + std::to_string(i), .scopes = key_scope, .group = "paper"};
+        for (int j = 0; j < key_values; ++j) key.values.push_back(("choice " + std::to_string(j)).c_str());
+        key.default_value = key.values[0].text();
+        store.add(key_device, std::move(key));
+    }
+}
+
+/// A file of zeros takes no memory.
+FileContent zeros(int64_t size) {
+    FileContent content;
+    content.write(size - 1, std::string_view("", 1));
+    return content;
+}
+
+[[noreturn]] void serve(int64_t file_size, int port_pipe) {
+    Server server;
+    server.keep_calls(false);
+    server.accounts.add("guest", "");
+    fill(server.add<Jobs>());
+    fill(server.add<Attributes>());
+    server.add<Files>().put(remote_file, zeros(file_size));
+    for (const char *procedure : {"JOBM_getJobAttribute", "JOBM_getJobListWithSelectedAttributes",
+                                  "ATTR_getAttributeKeysEx", "FT_write64", "FT_pushBuffer64"})
+        server.answer(procedure, {.prepared = true});
+    server.answer(slow_procedure, {.delay = std::chrono::seconds(1)});
+    const int port = server.port();
+    if (::write(port_pipe, &port, sizeof port) != sizeof port) ::_exit(1);
+    for (;;) ::pause();
+}
+
+/// Answers one request. false when the client has gone.
+bool echo(const BareSocket &client, std::span<char> request, const std::string &reply) {
+    return ::recv(client.descriptor(), request.data(), request.size(), MSG_WAITALL) == std::ssize(request) &&
+           ::send(client.descriptor(), reply.data(), reply.size(), MSG_NOSIGNAL) == std::ssize(reply);
+}
+
+void echo(const std::vector<BareSocket> &clients, std::span<char> request, const std::string &reply) {
+    if (clients.size() == 1) {
+        while (echo(clients[0], request, reply)) continue;
+        return;
+    }
+    const int ready = ::epoll_create1(0);
+    for (size_t i = 0; i < clients.size(); ++i) {
+        epoll_event event{.events = EPOLLIN, .data = {.u64 = i}};
+        ::epoll_ctl(ready, EPOLL_CTL_ADD, clients[i].descriptor(), &event);
+    }
+    epoll_event events[16];
+    for (;;) {
+        const int count = ::epoll_wait(ready, events, std::size(events), -1);
+        for (int i = 0; i < count; ++i)
+            if (!echo(clients[events[i].data.u64], request, reply)) return;
+    }
+}
+
+} // namespace
+
+ServerProcess::~ServerProcess() {
+    if (process_ <= 0) return;
+    ::kill(process_, SIGKILL);
+    ::waitpid(process_, nullptr, 0);
+}
+
+PrintServer::PrintServer(int64_t file_size) {
+    int port_pipe[2];
+    if (::pipe(port_pipe) != 0) throw std::system_error(errno, std::generic_category(), "pipe");
+    process_ = begin_process();
+    if (process_ == 0) serve(file_size, port_pipe[1]);
+    ::close(port_pipe[1]);
+    const bool works = ::read(port_pipe[0], &port_, sizeof port_) == sizeof port_;
+    ::close(port_pipe[0]);
+    if (!works) throw std::runtime_error("the print server did not start");
+}
+
+EchoServer::EchoServer(int clients, size_t request_size, const std::string &reply) {
+    const BareListener listener;
+    port_ = listener.port();
+    process_ = begin_process();
+    if (process_ != 0) return;
+    std::vector<BareSocket> accepted;
+    for (int i = 0; i < clients; ++i) accepted.push_back(listener.accept());
+    std::string request(request_size, '\0');
+    echo(accepted, request, reply);
+    ::_exit(0);
+}
+
+} // namespace tanvoro::bench
