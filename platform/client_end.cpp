@@ -95,7 +95,8 @@ int32_t ClientEnd::call(const RemoteCall &call, Buffer &reply) {
     std::chrono::seconds silence(call.idle_timeout_seconds);
     Sitting place(*this, silence.count() > 0 ? silence : default_silence, !call.one_way);
     CancelHook hook(call.ticket ? call.ticket->ticket_id : -1, cancel, &place.call);
-    Exchange exchange{call.request, after(call.timeout_seconds), !call.one_way, call.sealed, call.ticket};
+    Exchange exchange{call.request, after(call.timeout_seconds), !call.one_way, call.sealed || seals_everything(),
+                      call.ticket};
     FrameStart start(FrameType::Call, place.call.id, 0, call.one_way ? frame_one_way : 0);
     start.put(call.major).put(call.minor).put_text(call.name).put_text(call.fingerprint ? call.fingerprint : "");
     int32_t status = make(exchange, place.call, start);
@@ -110,6 +111,16 @@ int32_t ClientEnd::set_interest(int32_t code, int32_t change, bool wait) {
     FrameStart start(FrameType::Interest, place.call.id, code);
     start.put(change);
     return make({.end = wait ? never : at_once, .answered = wait}, place.call, start);
+}
+
+void ClientEnd::encrypt(bool on) {
+    seal_everything(on);
+    if (!on) return;
+    // The server seals its frames too once it has got a sealed one.
+    Sitting place(*this, default_silence, true);
+    CancelHook hook(-1, cancel, &place.call);
+    FrameStart probe(FrameType::Probe, place.call.id);
+    make({.sealed = true}, place.call, probe);
 }
 
 /// Makes the session for sealed frames, unless another thread has made it. 0 or a CallFailure.

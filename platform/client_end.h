@@ -21,6 +21,8 @@ public:
     /// Wants messages of a code so many times more, or less. With `wait` it returns when the server knows.
     int32_t set_interest(int32_t code, int32_t change, bool wait);
 
+    /// Seals every frame from now on, and has the server do the same once it agrees. Waits for that.
+    void encrypt(bool on);
     using Link::seal_everything;
     using Link::seals_everything;
     int32_t con_handle() const noexcept { return admission_.con_handle; }

@@ -178,7 +178,10 @@ int32_t tanvoro_client_trpc_map_return_codes(int32_t code, TanvoroServerHandle *
 }
 
 void set_encrypted(int32_t uid, bool encrypted) noexcept {
-    if (EndPointer end = find_end(uid)) end->seal_everything(encrypted);
+    try {
+        if (EndPointer end = find_end(uid)) end->encrypt(encrypted);
+    } catch (const std::exception &) { // no memory for that now: the next call makes the session
+    }
 }
 
 void trpc_client_add_fingerprints(TanvoroServerHandle *handle, std::span<const uint8_t> reply) {

@@ -439,44 +439,6 @@ TEST(Transport, ChecksTheCertificateOfATlsServer) {
     ::unsetenv("SSL_CERT_FILE");
 }
 
-// ---- Sealed frames
-
-TEST(Transport, SealsSecretsAndEverythingWhileEncrypted) {
-    std::atomic<int> sealed{0};
-    TestServer server([&](ServerEnd &end, Request &request) {
-        if (request.sealed) ++sealed;
-        if (request.procedure == "encrypt") end.set_encrypted(true);
-        if (request.procedure == "leak") return end.reply(request.id, 0, bytes_of("leaked secret"), true);
-        echo(end, request);
-        if (request.procedure == "tell") end.message({.code = 5, .data_length = 13, .data = "hidden tidings"});
-    });
-    Relay relay(server.port());
-    {
-        Client client(relay.own_port);
-        EXPECT_EQ(client.ask("open words"), "open words");
-        EXPECT_EQ(client.ask("", "leak"), "failure " + std::to_string(call_no_reply));
-        EXPECT_EQ(sealed, 0);
-
-        std::vector<std::thread> threads; // the first ones make the session together
-        for (int thread = 0; thread < 4; ++thread)
-            threads.emplace_back([&, thread] {
-                std::string secret(thread == 0 ? 500000 : 20, static_cast<char>('K' + thread));
-                EXPECT_TRUE(client.ask(secret, "secret procedure", true) == secret);
-            });
-        for (std::thread &thread : threads) thread.join();
-        EXPECT_EQ(sealed, 4);
-
-        EXPECT_EQ(client.ask("", "encrypt", true), "");
-        set_encrypted(client.handle.uid, true);
-        EXPECT_EQ(client.ask("hidden words", "tell"), "hidden words");
-        set_encrypted(client.handle.uid, false);
-    }
-    const std::string seen = relay.end();
-    EXPECT_NE(seen.find("open words"), std::string::npos);
-    for (const char *secret : {"KKKKKKKK", "LLLLLLLL", "secret", "hidden", "tell"})
-        EXPECT_EQ(seen.find(secret), std::string::npos) << secret;
-}
-
 // ---- Messages
 
 /// Collects the messages of a connection.
@@ -615,6 +577,57 @@ TEST(Transport, CarriesSubscriptionsOverToTheNextConnection) {
 
     client.close(1);
     EXPECT_EQ(con_delete_callback(first, Audience::receive, &audience), -1) << "dropped with the handle";
+}
+
+// ---- Sealed frames
+
+TEST(Transport, SealsEverythingWhileEncrypted) {
+    TestServer server([&](ServerEnd &end, Request &request) {
+        if (request.procedure == "encrypt") end.set_encrypted(true);
+        echo(end, request);
+    });
+    Relay relay(server.port());
+    {
+        Client client(relay.own_port);
+        client.ask("", "encrypt");
+        set_encrypted(client.handle.uid, true);
+        Audience audience(client);
+        server.first().message({.code = 5, .data_length = 4, .data = "text"});
+        EXPECT_EQ(audience.wait_for(1).size(), 1u);
+        EXPECT_EQ(client.ask("words", "procedure"), "words");
+    }
+    const std::string seen = relay.end();
+    for (const char *hidden : {"text", "words", "procedure"})
+        EXPECT_EQ(seen.find(hidden), std::string::npos) << hidden;
+}
+
+TEST(Transport, SealsSecrets) {
+    std::atomic<int> sealed{0};
+    TestServer server([&](ServerEnd &end, Request &request) {
+        if (request.sealed) ++sealed;
+        if (request.procedure == "leak") return end.reply(request.id, 0, bytes_of("leaked secret"), true);
+        echo(end, request);
+    });
+    Relay relay(server.port());
+    {
+        Client client(relay.own_port);
+        EXPECT_EQ(client.ask("open words"), "open words");
+        EXPECT_EQ(client.ask("", "leak"), "failure " + std::to_string(call_no_reply));
+        EXPECT_EQ(sealed, 0);
+
+        std::vector<std::thread> threads; // the first ones make the session together
+        for (int thread = 0; thread < 4; ++thread)
+            threads.emplace_back([&, thread] {
+                std::string secret(thread == 0 ? 500000 : 20, static_cast<char>('K' + thread));
+                EXPECT_TRUE(client.ask(secret, "secret procedure", true) == secret);
+            });
+        for (std::thread &thread : threads) thread.join();
+        EXPECT_EQ(sealed, 4);
+    }
+    const std::string seen = relay.end();
+    EXPECT_NE(seen.find("open words"), std::string::npos);
+    for (const char *secret : {"KKKKKKKK", "LLLLLLLL", "secret"})
+        EXPECT_EQ(seen.find(secret), std::string::npos) << secret;
 }
 
 // ---- Local pipes
