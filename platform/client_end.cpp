@@ -12,10 +12,6 @@ namespace {
 constexpr std::chrono::seconds default_silence{8};
 constexpr size_t request_max = 0x7f000000; // leaves room for what sealing adds
 
-Moment after(int32_t seconds) noexcept {
-    return seconds > 0 ? clock_now() + std::chrono::seconds(seconds) : never;
-}
-
 constexpr int32_t sleeping = 1;
 constexpr int32_t awake = 2;
 
@@ -95,8 +91,8 @@ int32_t ClientEnd::call(const RemoteCall &call, Buffer &reply) {
     std::chrono::seconds silence(call.idle_timeout_seconds);
     Sitting place(*this, silence.count() > 0 ? silence : default_silence, !call.one_way);
     CancelHook hook(call.ticket ? call.ticket->ticket_id : -1, cancel, &place.call);
-    Exchange exchange{call.request, after(call.timeout_seconds), !call.one_way, call.sealed || seals_everything(),
-                      call.ticket};
+    Exchange exchange{call.request, moment_after(call.timeout_seconds), !call.one_way,
+                      call.sealed || seals_everything(), call.ticket};
     FrameStart start(FrameType::Call, place.call.id, 0, call.one_way ? frame_one_way : 0);
     start.put(call.major).put(call.minor).put_text(call.name).put_text(call.fingerprint ? call.fingerprint : "");
     int32_t status = make(exchange, place.call, start);
@@ -105,11 +101,11 @@ int32_t ClientEnd::call(const RemoteCall &call, Buffer &reply) {
     return static_cast<int32_t>(reply.size());
 }
 
-int32_t ClientEnd::set_interest(int32_t code, int32_t change, bool wait) {
+int32_t ClientEnd::tell_interest(const Channel::Interest &interest, bool wait) {
     Sitting place(*this, default_silence, wait);
     CancelHook hook(-1, cancel, &place.call);
-    FrameStart start(FrameType::Interest, place.call.id, code);
-    start.put(change);
+    FrameStart start(FrameType::Interest, place.call.id, interest.code);
+    start.put(interest.number).put(interest.wanted);
     return make({.end = wait ? never : at_once, .answered = wait}, place.call, start);
 }
 

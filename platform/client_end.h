@@ -18,13 +18,13 @@ public:
     ~ClientEnd() override;
 
     int32_t call(const RemoteCall &call, Buffer &reply);
-    /// Wants messages of a code so many times more, or less. With `wait` it returns when the server knows.
-    int32_t set_interest(int32_t code, int32_t change, bool wait);
-
+    /// Tells the server which messages are wanted. With `wait` it returns when the server knows.
+    int32_t tell_interest(const Channel::Interest &interest, bool wait);
     /// Seals every frame from now on, and has the server do the same once it agrees. Waits for that.
     void encrypt(bool on);
     using Link::seal_everything;
     using Link::seals_everything;
+
     int32_t con_handle() const noexcept { return admission_.con_handle; }
     bool asleep() const noexcept { return asleep_; }
     /// Goes on over the local pipe of that name. false when that cannot be done, which changes nothing.

@@ -7,7 +7,7 @@
 #include "platform/ticket.h"
 
 #include <algorithm>
-#include <netinet/in.h>
+#include <stdexcept>
 #include <unordered_map>
 
 namespace tanvoro {
@@ -35,6 +35,7 @@ struct Connections {
     std::mutex mutex;
     std::unordered_map<int32_t, Open> open;
     std::unordered_map<const TanvoroServerHandle *, Bound> bound;
+    std::unordered_map<int32_t, std::weak_ptr<Channel>> former; // channels that have gone on to other connections
 };
 
 std::atomic<int32_t> last_uid{0};
@@ -58,28 +59,38 @@ EndPointer find_end(const TanvoroServerHandle *handle) noexcept {
 
 // ---- Opening and closing
 
+namespace {
+
+int32_t open_connection(const Dial &call, int32_t *version) {
+    Dialed dialed = dial(call);
+    if (dialed.failure != 0) return dialed.failure;
+    if (version) *version = dialed.admission.version;
+    auto end = std::make_shared<ClientEnd>(std::move(dialed.stream), std::move(dialed.frames), dialed.admission);
+    end->uid = ++last_uid;
+    end->start();
+    Connections &all = connections();
+    std::lock_guard lock(all.mutex);
+    all.open[end->uid] = {end, dialed.address, dialed.address_length};
+    return end->uid;
+}
+
+} // namespace
+
 int32_t tanvoro_trpc_io_initialize(const char *host, int32_t port, int32_t *version, int32_t timeout_seconds,
                                    int32_t, int32_t ssl_mode, TanvoroNBTicket *ticket) {
     if (!host) return open_host_not_found;
-    int32_t asked = version && *version > 0 ? *version : 0;
-    Dialed dialed = dial({.host = host,
-                          .port = port,
-                          .version = asked,
-                          .tls = ssl_mode != 0,
-                          .end = timeout_seconds > 0 ? clock_now() + std::chrono::seconds(timeout_seconds) : never,
-                          .ticket_id = ticket ? ticket->ticket_id : nb_current_ticket()});
-    if (dialed.failure != 0) return dialed.failure;
-    if (version) *version = dialed.admission.version;
-
-    auto end = std::make_shared<ClientEnd>(std::move(dialed.stream), std::move(dialed.frames), dialed.admission);
-    end->uid = ++last_uid;
-    Connections &all = connections();
-    {
-        std::lock_guard lock(all.mutex);
-        all.open[end->uid] = {end, dialed.address, dialed.address_length};
+    if (port < 0 || port > 0xFFFF) return open_refused;
+    try {
+        return open_connection({.host = host,
+                                .port = port,
+                                .version = version && *version > 0 ? *version : 0,
+                                .tls = ssl_mode != 0,
+                                .end = moment_after(timeout_seconds),
+                                .ticket_id = ticket ? ticket->ticket_id : -1},
+                               version);
+    } catch (const std::runtime_error &) { // no thread, no event loop, no TLS
+        return open_system_error;
     }
-    end->start();
-    return end->uid;
 }
 
 void tanvoro_trpc_io_disconnect(int32_t uid) noexcept {
@@ -107,15 +118,18 @@ void tanvoro_init_packager(TanvoroServerHandle *handle, TanvoroServerHandleExten
     if (!end) return;
     end->handle_record = handle;
     Connections &all = connections();
-    std::lock_guard lock(all.mutex);
+    std::unique_lock lock(all.mutex);
     Bound &bound = all.bound[handle];
-    if (bound.channel && bound.uid != end->uid) {
+    bool goes_on = bound.channel && bound.uid != end->uid;
+    if (goes_on) {
         end->set_channel(bound.channel);
-        for (auto [code, count] : bound.channel->interests()) end->set_interest(code, count, false);
         end->seal_everything(bound.encrypted);
     }
     bound = {end->uid, true, false, extension, end->channel()};
     if (extension && end->lost()) mark_link_lost(*extension);
+    lock.unlock();
+    if (goes_on)
+        for (const Channel::Interest &interest : end->channel()->interests()) end->tell_interest(interest, false);
 }
 
 void tanvoro_uninit_packager(TanvoroServerHandle *handle, TanvoroServerHandleExtension *,
@@ -124,13 +138,21 @@ void tanvoro_uninit_packager(TanvoroServerHandle *handle, TanvoroServerHandleExt
     std::lock_guard lock(all.mutex);
     auto place = all.bound.find(handle);
     if (place == all.bound.end()) return;
-    auto old = all.open.find(place->second.uid);
-    place->second.encrypted = old != all.open.end() && old->second.end->seals_everything();
-    place->second.open = false;
-    place->second.extension = nullptr;
-    if (killpack == 0) return;
-    place->second.channel->close();
-    all.bound.erase(place);
+    Bound &bound = place->second;
+    if (killpack != 0) {
+        bound.channel->close();
+        all.bound.erase(place);
+        return;
+    }
+    auto open = all.open.find(bound.uid);
+    if (open != all.open.end()) bound.encrypted = open->second.end->seals_everything();
+    try {
+        std::erase_if(all.former, [](const auto &entry) { return entry.second.expired(); });
+        all.former[bound.uid] = bound.channel;
+    } catch (const std::bad_alloc &) { // whoever knows only the old number will not find the channel
+    }
+    bound.open = false;
+    bound.extension = nullptr;
 }
 
 void link_lost(int32_t uid) noexcept {
@@ -227,23 +249,27 @@ int32_t check_monitor_host_status(int32_t uid) noexcept {
 }
 
 void tanvoro_get_server_status_event(TanvoroServerHandle *handle) noexcept {
-    Buffer reply;
-    con_set_interest(handle, read_shared(handle->uid), message_server_sleeps, 1, 0, 0);
-    trpc_call(read_shared(handle->uid), {.name = "get_server_status_event", .one_way = true}, reply);
+    EndPointer end = find_end(handle);
+    if (!end) return;
+    try {
+        Buffer reply;
+        end->tell_interest(end->channel()->want(message_server_sleeps, true), false);
+        end->call({.name = "get_server_status_event", .one_way = true}, reply);
+    } catch (const std::bad_alloc &) { // then the server counts as awake
+    }
 }
 
 // ---- Messages
 
 namespace {
 
-/// The channel of the handle, or of the connection with that number, also while it is between two connections.
-std::shared_ptr<Channel> find_channel(const TanvoroServerHandle *handle, int32_t uid) noexcept {
+/// The channel of a connection, also when it has gone on to another one or waits for that.
+std::shared_ptr<Channel> find_channel(int32_t uid) noexcept {
     if (EndPointer end = find_end(uid)) return end->channel();
     Connections &all = connections();
     std::lock_guard lock(all.mutex);
-    for (const auto &[record, bound] : all.bound)
-        if (record == handle || bound.uid == uid) return bound.channel;
-    return nullptr;
+    auto place = all.former.find(uid);
+    return place == all.former.end() ? nullptr : place->second.lock();
 }
 
 /// The connection whose channel it is.
@@ -257,23 +283,24 @@ EndPointer end_of(const std::shared_ptr<Channel> &channel) noexcept {
 
 } // namespace
 
-int32_t con_set_interest(TanvoroServerHandle *handle, int32_t uid, int32_t code, int32_t, int32_t, int32_t) {
-    std::shared_ptr<Channel> channel = find_channel(handle, uid);
+int32_t con_set_interest(TanvoroServerHandle *, int32_t uid, int32_t code, int32_t, int32_t, int32_t) {
+    std::shared_ptr<Channel> channel = find_channel(uid);
     if (!channel) return -1;
-    channel->want(code);
+    Channel::Interest interest = channel->want(code, true);
     EndPointer end = end_of(channel);
-    return end ? end->set_interest(code, 1, true) : 0;
+    return end ? end->tell_interest(interest, true) : 0;
 }
 
-int32_t con_unset_interest(TanvoroServerHandle *handle, int32_t uid, int32_t code, int32_t, int32_t, int32_t) {
-    std::shared_ptr<Channel> channel = find_channel(handle, uid);
-    if (!channel || !channel->unwant(code)) return -1;
+int32_t con_unset_interest(TanvoroServerHandle *, int32_t uid, int32_t code, int32_t, int32_t, int32_t) {
+    std::shared_ptr<Channel> channel = find_channel(uid);
+    if (!channel) return -1;
+    Channel::Interest interest = channel->want(code, false);
     EndPointer end = end_of(channel);
-    return end ? end->set_interest(code, -1, false) : 0;
+    return end ? end->tell_interest(interest, false) : 0;
 }
 
 int32_t con_add_callback(int32_t uid, MessageCallback callback, void *state) {
-    std::shared_ptr<Channel> channel = find_channel(nullptr, uid);
+    std::shared_ptr<Channel> channel = find_channel(uid);
     if (!channel) return -1;
     channel->add(callback, state);
     return 0;

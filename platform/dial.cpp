@@ -57,9 +57,8 @@ struct Caller {
 
     explicit Caller(int32_t ticket_id) {
         interrupt.prepare();
-        if (ticket_id >= 0)
-            hook.emplace(
-                ticket_id, [](void *self) { static_cast<Caller *>(self)->cancel(); }, this);
+        hook.emplace(
+            ticket_id, [](void *self) { static_cast<Caller *>(self)->cancel(); }, this);
     }
     void cancel() {
         interrupt.raise();

@@ -22,7 +22,7 @@ struct Dial {
     int32_t version; // the one asked for, 0 for any
     bool tls;
     Moment end;
-    int32_t ticket_id; // its cancel ends the attempt; -1 for none
+    int32_t ticket_id; // its cancel ends the attempt; -1: that of the calling thread
 };
 Dialed dial(const Dial &call);
 

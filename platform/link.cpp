@@ -120,7 +120,7 @@ bool Link::settle() {
     attended_ = false;
     // Whoever leaves something to the loop from here on asks for attention again.
     flush();
-    if (idle_ && reads_always() && !watched_.exchange(true)) watch();
+    if (reads_always()) ready(false);
     return true;
 }
 
@@ -196,23 +196,24 @@ void Link::wait(Seat &seat, Moment end) {
     }
 }
 
-/// Gives the read role to somebody who waits, or back to the event loop.
-void Link::pass_role() noexcept {
+/// Gives the read role to somebody who waits; false when there is nobody.
+bool Link::give_role() noexcept {
     std::unique_lock lock(mutex_);
-    if (waiting_.empty()) {
+    idle_ = waiting_.empty();
+    if (idle_) {
         reader_ = nullptr;
-        idle_ = true;
-        lock.unlock();
-        if (reads_always()) leave_to_loop();
-        return;
+        return false;
     }
     // The one who asked last is probably answered last, and can read for the others until then.
-    reader_ = waiting_.back();
-    idle_ = false;
-    Seat &next = *reader_;
+    Seat &next = *(reader_ = waiting_.back());
     take_out(next);
     lock.unlock();
     next.wake();
+    return true;
+}
+
+void Link::pass_role() noexcept {
+    if (!give_role() && reads_always()) leave_to_loop();
 }
 
 /// Takes a seat off the list of those whose threads sleep. Needs the lock.
@@ -340,14 +341,19 @@ void Link::ready(bool writable) {
         }
     }
     std::unique_lock lock(mutex_);
-    if (!reader_ && !lost_ && reads_always()) {
-        reader_ = &loop_seat_;
-        lock.unlock();
-        receive();
-        pass_role();
-        if (idle_) watched_ = true; // without waiting for a moment
-    } else
-        lock.unlock();
+    bool reads = !reader_ && !lost_ && reads_always();
+    if (reads) reader_ = &loop_seat_;
+    lock.unlock();
+    if (reads) {
+        // Others have sockets too, so one that never falls silent has to wait for its next turn.
+        constexpr int rounds = 64;
+        bool more = true;
+        for (int round = 0; more && round < rounds; ++round) more = receive() && unread_;
+        if (!give_role()) {
+            watched_ = !more;
+            if (more) leave_to_loop();
+        }
+    }
     if (watched_ || stuck_) watch();
 }
 

@@ -117,22 +117,20 @@ void Channel::close() noexcept {
     queue_.clear();
 }
 
-void Channel::want(int32_t code) {
+Channel::Interest Channel::want(int32_t code, bool wanted) {
     std::lock_guard lock(guard());
-    ++interests_[code];
+    int32_t &count = interests_[code];
+    if (wanted) ++count;
+    if (!wanted && count > 0) --count;
+    return {code, count > 0, ++last_interest_};
 }
 
-bool Channel::unwant(int32_t code) noexcept {
+std::vector<Channel::Interest> Channel::interests() const {
     std::lock_guard lock(guard());
-    auto place = interests_.find(code);
-    if (place == interests_.end()) return false;
-    if (--place->second == 0) interests_.erase(place);
-    return true;
-}
-
-std::map<int32_t, int32_t> Channel::interests() const {
-    std::lock_guard lock(guard());
-    return interests_;
+    std::vector<Interest> all;
+    for (auto [code, count] : interests_)
+        if (count > 0) all.push_back({code, true, last_interest_});
+    return all;
 }
 
 } // namespace tanvoro

@@ -30,11 +30,15 @@ public:
     /// Drops callbacks, interests and waiting messages.
     void close() noexcept;
 
-    void want(int32_t code);
-    /// false when nobody wanted messages of the code.
-    bool unwant(int32_t code) noexcept;
-    /// What was wanted, and how often.
-    std::map<int32_t, int32_t> interests() const;
+    /// Whether messages of a code are wanted, as it stood at some moment: the higher the number, the later.
+    struct Interest {
+        int32_t code;
+        bool wanted;
+        uint32_t number;
+    };
+    /// Counts one who wants messages of the code more, or less.
+    Interest want(int32_t code, bool wanted);
+    std::vector<Interest> interests() const;
 
 private:
     struct Entry {
@@ -51,7 +55,8 @@ private:
     void call(std::unique_lock<std::mutex> &lock, Waiting &waiting) noexcept;
 
     std::vector<Entry> entries_;
-    std::map<int32_t, int32_t> interests_;
+    std::map<int32_t, int32_t> interests_; // how many want messages of a code
+    uint32_t last_interest_ = 0;
     std::deque<Waiting> queue_;
     bool delivering_ = false; // a thread is there
     Entry running_{};         // the callback that it is in

@@ -58,14 +58,18 @@ private:
 
     // These belong to the reader.
     std::shared_ptr<TlsSession> seal_;
-    std::map<int32_t, int64_t> interests_; // how often messages of a code are wanted
+    struct Interest {
+        uint32_t number = 0;
+        bool wanted = false;
+    };
+    std::map<int32_t, Interest> interests_; // by the code of the messages
 
     // What waits for receive(), and used requests whose memory the next ones take over. Under the link's lock.
     struct Arrived {
         Request request;
         enum {
             ForServer,
-            Known, // an interest that changes nothing
+            Known, // an interest that is no news
             Moved, // the connection goes on over another socket
         } kind;
     };
@@ -213,14 +217,15 @@ bool ServerLink::read(Frame &frame, Arrived &arrived) {
         frame.take_body(request.body);
         break;
     case FrameType::Interest: {
+        auto number = head.get<uint32_t>();
         request.kind = Request::Kind::Interest;
         request.code = header.value;
-        int64_t &count = interests_[header.value];
-        bool before = count > 0;
-        count += head.get<int32_t>();
-        request.wanted = count > 0;
-        if (request.wanted == before) arrived.kind = Arrived::Known;
-        if (count == 0) interests_.erase(header.value);
+        request.wanted = head.get<uint8_t>() != 0;
+        Interest &known = interests_[header.value];
+        // Threads of the client may send what they know in another order than that in which it became so.
+        bool news = static_cast<int32_t>(number - known.number) > 0 && request.wanted != known.wanted;
+        if (static_cast<int32_t>(number - known.number) > 0) known = {number, request.wanted};
+        if (!news) arrived.kind = Arrived::Known;
         break;
     }
     case FrameType::Moved: arrived.kind = Arrived::Moved; [[fallthrough]];
