@@ -17,8 +17,8 @@ constexpr int32_t tls_port = 18021;
 constexpr int32_t tls_port_distance = tls_port - plain_port;
 
 constexpr int32_t oldest_version = 11; // of the servers that most protocols accept
-constexpr int32_t unhurried = 128;     // seconds for a server that checks passwords, or that is still starting
-constexpr int32_t fingerprint_time = 64;
+constexpr int32_t usual_limit = 128;   // seconds, where the program sets none, and for the password check
+constexpr int32_t fingerprint_limit = 64;
 
 struct Failure {
     int32_t answer;
@@ -45,6 +45,10 @@ const Failure &find_failure(int32_t answer) noexcept {
     return found != std::end(failures) ? *found : failures[1];
 }
 
+void reached(const char *checkpoint) noexcept {
+    if (debugging()) tanvoro_trace("%s...\n", checkpoint);
+}
+
 } // namespace
 
 struct Attempt::Protocol {
@@ -63,25 +67,36 @@ constexpr Attempt::Protocol Attempt::protocols[] = {
 
 Attempt::Attempt(const ConnectRequest &request, TanvoroServerHandle &handle, TanvoroNBTicket *ticket)
     : request_(request), handle_(handle), ticket_(ticket), renews_(read_shared(handle.uid) > 0),
-      login_due_(request.username && *request.username), username_(request.username ? request.username : "guest"),
-      password_(request.password ? request.password : "") {
-    const TanvoroServerHandleExtension *extension = tanvoro_get_tshx(&handle);
-    if (extension && extension->logged_in) {
-        const Credentials present = handle_credentials(&handle);
-        username_ = present.username;
-        password_ = present.password;
-        login_due_ = knows_auth_id_ = true;
-    }
+      time_limit_(request.timeout_seconds < 1 ? usual_limit : request.timeout_seconds),
+      login_due_(request.username && *request.username) {
     prepare(server_);
-    server_.username = username_.data();
-    server_.password = password_.data();
 }
 
 Attempt::~Attempt() {
     tanvoro_trpc_io_disconnect(server_.uid);
 }
 
-TanvoroResult Attempt::run() {
+TanvoroResult Attempt::run() noexcept {
+    TanvoroResult result;
+    try {
+        result = connect();
+    } catch (...) {
+        result = result_of_exception();
+    }
+    if (debugging()) tanvoro_trace("CHECKPOINT 17 (result=%d)...\n", result);
+    return result;
+}
+
+TanvoroResult Attempt::connect() {
+    const TanvoroServerHandleExtension *extension = tanvoro_get_tshx(&handle_);
+    if (extension && extension->logged_in) {
+        const Credentials present = handle_credentials(&handle_);
+        use(present.username, present.password.c_str());
+        login_due_ = knows_auth_id_ = true;
+    } else {
+        use(request_.username ? request_.username : "guest", request_.password ? request_.password : "");
+    }
+
     const Protocol *protocol = choose_protocol();
     if (!protocol) {
         tanvoro_trace("Cannot connect to %s: there is no protocol \"%s\".\n", request_.hostname, request_.protocol);
@@ -94,6 +109,14 @@ TanvoroResult Attempt::run() {
     if (result == TANVORO_RESULT_OK && request_.domain_login && !login_due_) result = name_domain_user();
     if (result == TANVORO_RESULT_OK) hand_over();
     return result;
+}
+
+/// The calls of the attempt that need credentials take these.
+void Attempt::use(const std::string &username, const char *password) {
+    user_.username = username;
+    user_.password = password ? password : "";
+    server_.username = user_.username.data();
+    server_.password = password ? user_.password.data() : nullptr;
 }
 
 /// Takes the suffix that asks for TLS off the protocol's name, and finds the protocol.
@@ -131,15 +154,16 @@ TanvoroResult Attempt::open() {
     }
     server_.uid = answer;
     opened_ = true;
+    reached("CHECKPOINT 2");
     return keep_encryption() ? TANVORO_RESULT_OK : TANVORO_RESULT_CONNECTION_FAILED;
 }
 
 int32_t Attempt::open_transport(int32_t version) {
-    for (;;) {
+    for (bool optional_failed = false;; optional_failed = true) {
         server_.protocol_version = version > 0 ? version : -1;
         const int32_t answer = tanvoro_trpc_io_initialize(request_.hostname, port_, &server_.protocol_version,
-                                                          request_.timeout_seconds, 0, tls_, ticket_);
-        if (debugging()) tanvoro_trace("CHECKPOINT 1 (uid=%d)...\n", answer);
+                                                          time_limit_, 0, tls_, ticket_);
+        if (debugging()) tanvoro_trace("CHECKPOINT 1%c (uid=%d)...\n", optional_failed ? 'b' : 'a', answer);
         // Only a server that has no TLS is spoken to without: one that failed the checks may not be the server.
         if (tls_ != 2 || (answer != open_no_tls && answer != open_refused)) return answer;
         tls_ = 0;
@@ -172,20 +196,25 @@ TanvoroResult Attempt::check(const Protocol &protocol) {
         return TANVORO_RESULT_CONNECTION_FAILED;
     }
     const Expected expected = protocol_ == "qpl4" ? Expected::ZolkCodebase : protocol.expected;
-    server_.timeout_seconds = request_.timeout_seconds < 1 ? unhurried : request_.timeout_seconds;
-    if (check_server(server_, expected, traits_)) return TANVORO_RESULT_OK;
+    server_.timeout_seconds = time_limit_;
+    const bool passed = check_server(server_, expected, traits_);
+    reached("CHECKPOINT 6");
+    if (passed) return TANVORO_RESULT_OK;
     tanvoro_trace("Cannot use the server %s: it is still starting, or lacks something that this program needs.\n",
                   request_.hostname);
     return TANVORO_RESULT_CONNECTION_FAILED;
 }
 
 TanvoroResult Attempt::log_in() {
-    server_.timeout_seconds = unhurried;
+    reached("INIT CHECKPOINT 8");
+    server_.timeout_seconds = usual_limit;
     if (!knows_auth_id_) find_auth_id();
+    reached("INIT CHECKPOINT 9");
     TanvoroResult result = TANVORO_RESULT_FUNCTION_NOT_AVAILABLE;
     if (request_.utf8) result = AUTH_verifyPasswordUTF8(&server_, server_.username, server_.password, nullptr);
     if (result == TANVORO_RESULT_FUNCTION_NOT_AVAILABLE)
         result = AUTH_verifyPassword(&server_, server_.username, server_.password, nullptr);
+    reached("CHECKPOINT 10");
     if (result == TANVORO_RESULT_OK) return result;
 
     tanvoro_trace("AUTH_verifyPassword (%s,%s,********): returned %d\n", request_.hostname, server_.username,
@@ -205,10 +234,11 @@ TanvoroResult Attempt::log_in() {
 /// Replaces the user name by the id under which the server knows the user. A name may have a directory domain in
 /// front, with "/:" between them.
 void Attempt::find_auth_id() {
-    const size_t separator = username_.find("/:");
-    const bool has_domain = separator != std::string::npos && separator > 0 && separator + 2 < username_.size();
-    const std::string domain = has_domain ? username_.substr(0, separator) : std::string();
-    const std::string user = has_domain ? username_.substr(separator + 2) : username_;
+    const std::string &name = user_.username;
+    const size_t separator = name.find("/:");
+    const bool has_domain = separator != std::string::npos && separator > 0 && separator + 2 < name.size();
+    const std::string domain = has_domain ? name.substr(0, separator) : std::string();
+    const std::string user = has_domain ? name.substr(separator + 2) : name;
     char *auth_id = nullptr;
     TanvoroAuthType type = TANVORO_AUTH_TYPE_NONE;
     const TanvoroResult result = AUTH_getAuthIDEx(&server_, user.c_str(), has_domain ? domain.c_str() : nullptr,
@@ -218,8 +248,8 @@ void Attempt::find_auth_id() {
     if (result != TANVORO_RESULT_OK)
         tanvoro_trace("process_connection_username: AUTH_getAuthIDEx: result=[ %d ]\n", result);
     else if (auth_id)
-        username_ = auth_id;
-    server_.username = username_.data();
+        user_.username = auth_id;
+    server_.username = user_.username.data();
 }
 
 // ---- The program
@@ -227,7 +257,7 @@ void Attempt::find_auth_id() {
 int32_t Attempt::tell(const char *name, const char *text, bool secret) {
     return connection_call(server_, {.name = name,
                                      .request = text ? bytes_of(text) : std::span<const uint8_t>(),
-                                     .timeout_seconds = request_.timeout_seconds,
+                                     .timeout_seconds = time_limit_,
                                      .sealed = secret,
                                      .ticket = ticket_});
 }
@@ -235,12 +265,16 @@ int32_t Attempt::tell(const char *name, const char *text, bool secret) {
 /// Tells the server who connects, and learns the last things about it. A server that does not know these calls is
 /// none the worse for it.
 TanvoroResult Attempt::introduce() {
+    reached("CHECKPOINT 12");
     if (server_.protocol_version > 15) meridor_codebase_ = tell("query_meridor_codebase") == 0;
+    reached("CHECKPOINT 13");
     if (server_.protocol_version > 12) introduce_application();
 
     Buffer table;
     const int32_t answer = connection_call(
-        server_, {.name = "trpc_get_fingerprints", .timeout_seconds = fingerprint_time, .ticket = ticket_}, &table);
+        server_, {.name = "trpc_get_fingerprints", .timeout_seconds = fingerprint_limit, .ticket = ticket_},
+        &table);
+    if (debugging()) tanvoro_trace("CHECKPOINT 14... (get_fingerprints r=%d)\n", answer);
     if (answer > 0)
         trpc_client_add_fingerprints(&server_, table.bytes());
     else
@@ -269,9 +303,7 @@ TanvoroResult Attempt::name_domain_user() {
     if (result != TANVORO_RESULT_OK || server_.protocol_version <= 15) return result;
     std::fprintf(stderr, "trpc_set_authenticated_user %s\n", auth_name.c_str());
     if (tell("trpc_set_authenticated_user", auth_name.c_str()) != 0) return TANVORO_RESULT_ACCESS_DENIED;
-    username_ = auth_name;
-    server_.username = username_.data();
-    server_.password = nullptr;
+    use(auth_name, nullptr);
     domain_user_named_ = true;
     return TANVORO_RESULT_OK;
 }
@@ -281,40 +313,45 @@ TanvoroResult Attempt::name_domain_user() {
 void Attempt::hand_over() {
     TanvoroServerHandleExtension *extension = tanvoro_get_tshx(&handle_);
     if (!extension) extension = &attach_new_extension(handle_, request_.hostname);
-    // Texts that an earlier connection has left stay, because other threads may be reading them.
-    const auto fill = [](char *&place, const char *text) {
-        if (!place) place = copy_text(text);
-    };
-    fill(extension->protocol, request_.protocol ? protocol_.c_str() : nullptr);
-    fill(extension->application_name, accepted_name_);
-    fill(extension->application_key, accepted_key_);
+    describe(*extension);
     if (!renews_ || domain_user_named_)
         replace_credentials(handle_, *extension, server_.username, server_.password);
-    if (login_due_) extension->logged_in = true;
-    if (domain_user_named_) extension->domain_authenticated = 1;
-
-    const int32_t version = server_.protocol_version;
-    write_shared(extension->ssl_mode, tls_);
-    write_shared(extension->port, port_);
-    write_shared(extension->custom_impose, traits_.custom_impose || version > 13);
-    write_shared(extension->meridor_codebase, meridor_codebase_);
-    write_shared(extension->rip_and_hold_generates_new_job,
-                 traits_.rip_and_hold_generates_new_job && !meridor_codebase_);
-    write_shared(extension->utf8_connection_accepted, utf8_accepted_);
-    write_shared(extension->connect_utf8, request_.utf8 && version > 12);
-    extension->initial_event_received = 0;
-
     if (!renews_) write_shared(handle_.timeout_seconds, login_due_ ? 0 : request_.timeout_seconds);
     write_shared(handle_.use_lpc, 0);
-    write_shared(handle_.protocol_version, version);
+    write_shared(handle_.protocol_version, server_.protocol_version);
     write_shared(handle_.is_encrypted, server_.is_encrypted);
     write_shared(handle_.uid, server_.uid);
+
     extension->fubar = connection_not_made;
     tanvoro_init_packager(&handle_, extension);
     server_.uid = uid_before_connect;
     int32_t state = connection_not_made; // unless the link has broken meanwhile
     extension->fubar.compare_exchange_strong(state, connection_up);
-    if (version > 14 && port_ % 10000 == plain_port) tanvoro_get_server_status_event(&handle_);
+    if (server_.protocol_version > 14 && port_ % 10000 == plain_port) tanvoro_get_server_status_event(&handle_);
+}
+
+/// Writes down what the attempt has learned.
+void Attempt::describe(TanvoroServerHandleExtension &extension) const {
+    // Texts that an earlier connection has left stay, because other threads may be reading them.
+    const auto fill = [](char *&place, const char *text) {
+        if (!place) place = copy_text(text);
+    };
+    fill(extension.protocol, request_.protocol ? protocol_.c_str() : nullptr);
+    fill(extension.application_name, accepted_name_);
+    fill(extension.application_key, accepted_key_);
+    if (login_due_) extension.logged_in = true;
+    if (domain_user_named_) extension.domain_authenticated = 1;
+
+    const int32_t version = server_.protocol_version;
+    const bool new_job = traits_.rip_and_hold_generates_new_job && !meridor_codebase_;
+    write_shared(extension.ssl_mode, tls_);
+    write_shared(extension.port, port_);
+    write_shared(extension.custom_impose, traits_.custom_impose || version > 13);
+    write_shared(extension.meridor_codebase, meridor_codebase_);
+    write_shared(extension.rip_and_hold_generates_new_job, new_job);
+    write_shared(extension.utf8_connection_accepted, utf8_accepted_);
+    write_shared(extension.connect_utf8, request_.utf8 && version > 12);
+    extension.initial_event_received = 0;
 }
 
 } // namespace tanvoro

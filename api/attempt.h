@@ -20,7 +20,7 @@ public:
     Attempt(const Attempt &) = delete;
     Attempt &operator=(const Attempt &) = delete;
 
-    TanvoroResult run();
+    TanvoroResult run() noexcept;
     /// Whether there was a connection, whatever became of it.
     bool opened() const noexcept { return opened_; }
 
@@ -28,11 +28,13 @@ private:
     struct Protocol;
     static const Protocol protocols[];
 
+    TanvoroResult connect();
     const Protocol *choose_protocol();
     TanvoroResult open();
     int32_t open_transport(int32_t version);
     bool keep_encryption();
     TanvoroResult check(const Protocol &protocol);
+    void use(const std::string &username, const char *password);
     TanvoroResult log_in();
     void find_auth_id();
     int32_t tell(const char *name, const char *text = nullptr, bool secret = false);
@@ -40,18 +42,19 @@ private:
     void introduce_application();
     TanvoroResult name_domain_user();
     void hand_over();
+    void describe(TanvoroServerHandleExtension &extension) const;
 
     const ConnectRequest &request_;
     TanvoroServerHandle &handle_;
     TanvoroNBTicket *ticket_;
-    const bool renews_; // the handle was connected before
+    const bool renews_;        // the handle was connected before
+    const int32_t time_limit_; // seconds for opening the connection, and for each call
 
     TanvoroServerHandle server_; // the connection while only the attempt knows it
     bool opened_ = false;
+    Credentials user_;
     bool login_due_;
     bool knows_auth_id_ = false; // the user name is one that the server has accepted
-    std::string username_;
-    std::string password_;
 
     std::string protocol_; // without its TLS suffix
     int32_t tls_ = 0;      // 0 none, 1 needed, 2 if the server has it

@@ -1,17 +1,17 @@
 // The connect loop, and the connect that renews its connection:
 //
-//                     ┌────────────── pause, while tries are left ─────────────┐
-//                     v                                                        │
-//    record ──> one attempt ── failed ──────────────────────────────> final? ──┘
-//    prepared       │   ^                                                │ yes, or no tries left
-//                   │   └── connection closed <── signal: link lost      v
-//               connected                               ^            the handle is released
-//                   │ auto_reconnect                    │                ^
-//                   └──> count + 1, wait for the signal ┴─ canceled ─────┘
+//                 ┌─────────── the link is lost: the old connection is closed ───────────┐
+//                 v                                                                      │
+//    prepared ─> connecting ── an attempt succeeds: the ticket counts one more ──> connected
+//                 │                                                                      │
+//                 │ canceled, refused for good, or no tries left                         │ canceled
+//                 v                                                                      │
+//                released, unless calls still run on the handle <────────────────────────┘
 //
-// The connect's thread is the only one that changes the handle. The signal is a semaphore that others give: the
-// transport when the link breaks, and whoever cancels the connect's ticket. A disconnect of the handle does that
-// too, and waits until the connect has released it.
+// Without auto-reconnect the connect returns as soon as it is connected. With it, the connect's thread owns the
+// handle for as long as the connection lasts. It sleeps on a semaphore that others give: the transport when the
+// link breaks, and whoever cancels the connect's ticket. A disconnect of the handle does that too, and waits until
+// the handle is released. No lock is held while anything waits.
 #include "api/connect.h"
 
 #include "api/attempt.h"
@@ -73,7 +73,10 @@ TanvoroResult keep_connected(const ConnectRequest &request, int32_t max_tries, T
         osa_mutex_trytake(extension.fbsignal); // what it was given for is over
         const TanvoroResult result = try_to_connect(request, max_tries, handle, ticket);
         if (nb_is_canceled(ticket)) return TANVORO_RESULT_CANCELED;
-        if (result != TANVORO_RESULT_OK) return TANVORO_RESULT_TIMEOUT;
+        if (result != TANVORO_RESULT_OK) {
+            if (debugging()) tanvoro_trace("init_connect: auto_reconnect: exceeded max retries...\n");
+            return TANVORO_RESULT_TIMEOUT;
+        }
         nb_update_progress(ticket, 0, 1);
         const auto stands = [&] {
             const int32_t state = extension.fubar;
@@ -140,14 +143,9 @@ TanvoroResult connect_record(const ConnectRequest &request, TanvoroServerHandle 
     }
     prepare(*record);
     Attempt attempt(request, *record, ticket);
-    try {
-        const TanvoroResult result = attempt.run();
-        if (result != TANVORO_RESULT_OK && attempt.opened()) set_free(*record);
-        return result;
-    } catch (...) {
-        release_connection(*record);
-        throw;
-    }
+    const TanvoroResult result = attempt.run();
+    if (result != TANVORO_RESULT_OK && attempt.opened()) release_connection(*record);
+    return result;
 }
 
 TanvoroResult connect_new_handle(const ConnectRequest &request, Patience patience, TanvoroServerHandle **place,

@@ -7,19 +7,6 @@ namespace tanvoro {
 
 namespace {
 
-class TextsLock {
-public:
-    explicit TextsLock(const TanvoroServerHandleExtension &extension) : mutex_(extension.texts) {
-        osa_mutex_take(mutex_);
-    }
-    ~TextsLock() { osa_mutex_give(mutex_); }
-    TextsLock(const TextsLock &) = delete;
-    TextsLock &operator=(const TextsLock &) = delete;
-
-private:
-    osa_mutex *mutex_;
-};
-
 /// Puts the new text in its place and leaves the old one with the owner.
 void exchange(char *&place, BlockOwner<char> &text) noexcept {
     text.reset(std::exchange(place, text.release()));
@@ -58,11 +45,6 @@ void prepare(TanvoroServerHandle &handle) noexcept {
     handle.self = &handle;
 }
 
-void set_free(TanvoroServerHandle &handle) noexcept {
-    handle = {};
-    handle.uid = uid_after_disconnect;
-}
-
 TanvoroServerHandleExtension &attach_new_extension(TanvoroServerHandle &handle, const char *hostname) {
     ExtensionOwner extension(std::make_unique<TanvoroServerHandleExtension>().release());
     extension->dumpfile = trpc_tanvoro_global_get_dumpfile();
@@ -91,19 +73,20 @@ void release_connection(TanvoroServerHandle &handle) noexcept {
     detach_extension(&handle);
     tanvoro_core_free(handle.username);
     tanvoro_core_free(handle.password);
-    set_free(handle);
+    handle = {};
+    handle.uid = uid_after_disconnect;
 }
 
 void replace_text(const TanvoroServerHandleExtension &extension, char *&place, const char *text) {
     BlockOwner<char> copy(copy_text(text));
-    const TextsLock lock(extension);
+    const TextsHeld held(&extension);
     exchange(place, copy);
 }
 
 void replace_credentials(TanvoroServerHandle &handle, const TanvoroServerHandleExtension &extension,
                          const char *username, const char *password) {
     BlockOwner<char> name(copy_text(username)), secret(copy_text(password));
-    const TextsLock lock(extension);
+    const TextsHeld held(&extension);
     exchange(handle.username, name);
     exchange(handle.password, secret);
 }

@@ -28,9 +28,6 @@ bool is_connected(const TanvoroServerHandle *handle) noexcept;
 /// Makes it a record that is being connected, whatever it held.
 void prepare(TanvoroServerHandle &handle) noexcept;
 
-/// Makes it a free record. Nothing that it holds is released.
-void set_free(TanvoroServerHandle &handle) noexcept;
-
 /// Attaches a new extension record to the handle.
 TanvoroServerHandleExtension &attach_new_extension(TanvoroServerHandle &handle, const char *hostname);
 

@@ -16,12 +16,10 @@ constexpr int utf8_file_names = 4;
 bool names_files_in_utf8(const TanvoroServerHandle *server) {
     const TanvoroServerHandleExtension *extension = tanvoro_get_tshx(server);
     if (!extension) return false;
-    osa_mutex_take(extension->texts);
-    const bool declared = extension->client_key && extension->client_version &&
-                          std::strcmp(extension->client_key, "UTF8_version") == 0 &&
-                          std::atoi(extension->client_version) >= utf8_file_names;
-    osa_mutex_give(extension->texts);
-    return declared;
+    const TextsHeld held(extension);
+    return extension->client_key && extension->client_version &&
+           std::strcmp(extension->client_key, "UTF8_version") == 0 &&
+           std::atoi(extension->client_version) >= utf8_file_names;
 }
 
 } // namespace

@@ -313,9 +313,8 @@ void CallTrace::choose_file(const TanvoroServerHandleExtension *extension) noexc
         file_.reset(trpc_tanvoro_global_get_dumpfile());
         return;
     }
-    osa_mutex_take(extension->texts);
+    const TextsHeld held(extension);
     file_.reset(tanvoro_core_strdup(extension->dumpfile));
-    osa_mutex_give(extension->texts);
 }
 
 int32_t CallTrace::enter_wrapper(const Function &function, const Slot *arguments) const noexcept {

@@ -46,24 +46,6 @@ void detach_extension(TanvoroServerHandle *handle) noexcept {
 
 namespace {
 
-/// Keeps the texts of the handle as they are while it lives.
-class TextsHeld {
-public:
-    explicit TextsHeld(const TanvoroServerHandle *handle) noexcept {
-        const TanvoroServerHandleExtension *extension = tanvoro_get_tshx(handle);
-        texts_ = extension ? extension->texts : nullptr;
-        if (texts_) osa_mutex_take(texts_);
-    }
-    ~TextsHeld() {
-        if (texts_) osa_mutex_give(texts_);
-    }
-    TextsHeld(const TextsHeld &) = delete;
-    TextsHeld &operator=(const TextsHeld &) = delete;
-
-private:
-    osa_mutex *texts_;
-};
-
 void wipe(std::string &text) noexcept {
     text.resize(text.capacity());
     explicit_bzero(text.data(), text.size());
@@ -76,7 +58,7 @@ void tanvoro_duplicateTanvoroServerHandle(TanvoroServerHandle **copy, const Tanv
     if (!handle) return;
     auto *made = static_cast<TanvoroServerHandle *>(tanvoro_core_calloc(1, sizeof *handle));
     if (!made) return;
-    const TextsHeld held(handle);
+    const TextsHeld held(tanvoro_get_tshx(handle));
     made->hostname = tanvoro_core_strdup(handle->hostname);
     made->username = tanvoro_core_strdup(handle->username);
     for (const auto field : {&TanvoroServerHandle::uid, &TanvoroServerHandle::timeout_seconds,
@@ -99,7 +81,7 @@ Credentials::~Credentials() {
 }
 
 Credentials handle_credentials(const TanvoroServerHandle *handle) {
-    const TextsHeld held(handle);
+    const TextsHeld held(tanvoro_get_tshx(handle));
     return {handle->username ? handle->username : "", handle->password ? handle->password : ""};
 }
 

@@ -59,6 +59,23 @@ inline void mark_link_lost(TanvoroServerHandleExtension &extension) noexcept {
     if (extension.fbsignal) osa_mutex_give(extension.fbsignal);
 }
 
+/// Keeps the texts that `texts` guards as they are while it lives.
+class TextsHeld {
+public:
+    explicit TextsHeld(const TanvoroServerHandleExtension *extension) noexcept
+        : texts_(extension ? extension->texts : nullptr) {
+        if (texts_) osa_mutex_take(texts_);
+    }
+    ~TextsHeld() {
+        if (texts_) osa_mutex_give(texts_);
+    }
+    TextsHeld(const TextsHeld &) = delete;
+    TextsHeld &operator=(const TextsHeld &) = delete;
+
+private:
+    osa_mutex *texts_;
+};
+
 /// Reads or writes a field of the public record that changes while calls run on the handle: uid, timeout_seconds
 /// ...
 template <class T>

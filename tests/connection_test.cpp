@@ -121,6 +121,15 @@ TEST_F(ConnectionTest, EachFailureHasItsResultAndTellsWhatToDo) {
              return INIT_connectToNonStandardServer("127.0.0.1", nullptr, nullptr, nullptr, 1, -1, 5, &handle,
                                                     nullptr);
          }},
+        {"silent server", TANVORO_RESULT_CONNECTION_FAILED, "nothing answers there",
+         [&] {
+             server.welcome({.silent = true}, 1);
+             clock_set_speed(1000);
+             const TanvoroResult result = INIT_connectToNonStandardServer("127.0.0.1", nullptr, nullptr, nullptr,
+                                                                          server.port(), -1, -1, &handle, nullptr);
+             clock_set_speed(1);
+             return result;
+         }},
         {"wrong password", TANVORO_RESULT_ACCESS_DENIED, "check the user name and the password",
          [&] { return connect("operator", "wrong"); }},
         {"not UTF-8", TANVORO_RESULT_ACCESS_DENIED, "check the user name and the password",
@@ -363,6 +372,20 @@ TEST_F(ConnectionTest, ASubscriptionOutlivesItsLinkUntilItIsCanceled) {
 }
 
 // ---- Reconnecting
+
+TEST_F(ConnectionTest, AConnectKeepsItsTextsForTheNextConnection) {
+    std::string host = "127.0.0.1", user = "operator", password = "secret", protocol = "fulltrpc";
+    TanvoroServerHandle *made = nullptr;
+    Ticket connect;
+    ASSERT_EQ(INIT_connect(host.c_str(), user.c_str(), password.c_str(), nullptr, nullptr, protocol.c_str(),
+                           server.port(), -1, 10, -1, 1, &made, connect),
+              TANVORO_RESULT_OK);
+    host = user = password = protocol = "gone";
+    ASSERT_TRUE(connect.counted(1));
+    server.cut();
+    ASSERT_TRUE(connect.counted(2));
+    EXPECT_EQ(INIT_disconnect(made, nullptr), TANVORO_RESULT_OK);
+}
 
 /// What the program holds when it has come to rest.
 struct Resources {
