@@ -54,7 +54,7 @@ struct Connection {
     bool cut = false;            // by the server
     std::thread thread;
 
-    bool wants(int32_t code) const { return !ended && interests.contains(code); }
+    bool wants(int32_t code) const { return !ended && !cut && interests.contains(code); }
 };
 using ConnectionPointer = std::shared_ptr<Connection>;
 
