@@ -4,6 +4,8 @@
 #include <tanvoro/common.h>
 
 #include <algorithm>
+#include <array>
+#include <memory_resource>
 #include <new>
 #include <vector>
 
@@ -111,7 +113,7 @@ namespace {
 class Outputs {
 public:
     Outputs(Fields parameters, const Slot *arguments)
-        : parameters_(parameters), arguments_(arguments), arrived_(parameters.size()) {}
+        : parameters_(parameters), arguments_(arguments), arrived_(parameters.size(), &memory_) {}
     Outputs(const Outputs &) = delete;
     Outputs &operator=(const Outputs &) = delete;
     ~Outputs() {
@@ -233,7 +235,9 @@ private:
 
     Fields parameters_;
     const Slot *arguments_;
-    std::vector<Slot> arrived_;
+    std::array<Slot, 20> room_; // enough for all but a few functions, which take more from the heap
+    std::pmr::monotonic_buffer_resource memory_{room_.data(), sizeof room_};
+    std::pmr::vector<Slot> arrived_;
 };
 
 } // namespace

@@ -97,18 +97,21 @@ std::shared_ptr<Watched> EventLoop::find(uint64_t key) {
     return place == watched_.end() ? nullptr : place->second.lock();
 }
 
-void EventLoop::settle_all() {
-    std::vector<std::weak_ptr<Watched>> attended;
-    {
-        std::lock_guard lock(mutex_);
-        attended.swap(attended_);
+void EventLoop::settle_all() noexcept {
+    for (size_t i = 0;;) {                // others only append
+        std::shared_ptr<Watched> watched; // its end may need the lock
+        std::unique_lock lock(mutex_);
+        if (i == attended_.size()) return;
+        watched = attended_[i].lock();
+        lock.unlock();
+        if (watched && !watched->settle()) {
+            ++i;
+            continue;
+        }
+        lock.lock();
+        attended_[i].swap(attended_.back());
+        attended_.pop_back();
     }
-    std::erase_if(attended, [](const std::weak_ptr<Watched> &watched) {
-        std::shared_ptr<Watched> alive = watched.lock();
-        return !alive || alive->settle();
-    });
-    std::lock_guard lock(mutex_);
-    attended_.insert(attended_.end(), attended.begin(), attended.end());
 }
 
 void EventLoop::run() noexcept {

@@ -43,7 +43,7 @@ private:
     EventLoop() = default;
     void start();
     void run() noexcept;
-    void settle_all();
+    void settle_all() noexcept;
     std::shared_ptr<Watched> find(uint64_t key);
     void forsake_all() noexcept;
 
