@@ -182,7 +182,7 @@ public:
                               message_page_committed, message_document_page});
         subscription.listen();
         {
-            const Opening opening(&gate_);
+            const Opening opening{gate_};
             if (with_list) deliver_list(program_, session_->server_handle);
         }
         subscription.report_ready();
@@ -193,10 +193,10 @@ public:
     }
 
 private:
-    struct Open {
-        void operator()(std::latch *gate) const noexcept { gate->count_down(); }
+    struct Opening {
+        std::latch &gate;
+        ~Opening() { gate.count_down(); }
     };
-    using Opening = std::unique_ptr<std::latch, Open>;
 
     void receive(Subscription &events, const TanvoroConMessage &message) {
         EventRecord<TanvoroJobEvent> event(events);

@@ -125,16 +125,21 @@ Verdict look_for_new_job(TanvoroSessionHandle *session, const char *job_id, cons
     if (event.event_type == TANVORO_JOBEVENTTYPE_DELETED && watched) return Verdict::SoonOver;
     if (event.event_type != TANVORO_JOBEVENTTYPE_NEW_JOB && event.event_type != TANVORO_JOBEVENTTYPE_CHANGED)
         return Verdict::GoOn;
-    for (const auto &[key, value, locked, nested] : entries(event.attributes)) {
-        if (!value) continue;
-        if (watched && ((key == "pdl error" && *value) || (key == "has been canceled?" && equal(value, "yes"))))
+    for (const Attribute &entry : entries(event.attributes)) {
+        const auto is = [&](const char *key, const char *value) {
+            return entry.key == key && equal(entry.value, value);
+        };
+        if (is("original job ID", job_id) || is("parent job ID", job_id)) {
+            new_id = event.job_id;
             return Verdict::Over;
-        const bool done =
-            watched && key == "status" && (equal(value, "done ripping") || equal(value, "done printing"));
-        const bool origin = (key == "original job ID" || key == "parent job ID") && equal(value, job_id);
-        if (!origin && !(done && has_no_pages(session, job_id))) continue;
-        new_id = event.job_id;
-        return Verdict::Over;
+        }
+        if (!watched) continue;
+        const bool failed = entry.key == "pdl error" && entry.value && *entry.value;
+        if (failed || is("has been canceled?", "yes")) return Verdict::Over;
+        if ((is("status", "done ripping") || is("status", "done printing")) && has_no_pages(session, job_id)) {
+            new_id = job_id;
+            return Verdict::Over;
+        }
     }
     return Verdict::GoOn;
 }

@@ -14,10 +14,6 @@ namespace tanvoro {
 
 namespace {
 
-bool has_key(const TanvoroAttributes *attributes, std::string_view key) noexcept {
-    return std::ranges::any_of(entries(attributes), [&](const Attribute &entry) { return entry.key == key; });
-}
-
 using Defaults = std::vector<std::pair<std::string, std::string>>;
 
 /// The defaults of a scope's keys that the attributes lack. What cannot be read is left out.

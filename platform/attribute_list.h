@@ -29,6 +29,10 @@ inline auto entries(const TanvoroAttributes *list) noexcept {
            });
 }
 
+inline bool has_key(const TanvoroAttributes *list, std::string_view key) noexcept {
+    return std::ranges::any_of(entries(list), [&](const Attribute &entry) { return entry.key == key; });
+}
+
 /// The first value that the list has for a key; NULL when there is none.
 inline const char *find_value(const TanvoroAttributes *list, std::string_view key) noexcept {
     for (const Attribute &entry : entries(list))

@@ -1,7 +1,7 @@
 #include "print_server/jobs.h"
 
 #include <algorithm>
-#include <charconv>
+#include <cstdlib>
 
 namespace tanvoro {
 
@@ -27,10 +27,6 @@ JobAttributes attributes_of(const TanvoroAttributes *list) {
     JobAttributes attributes;
     for (const Attribute &entry : entries(list)) attributes[std::string(entry.key)] = JobAttribute(entry);
     return attributes;
-}
-
-bool has_key(const TanvoroAttributes *list, std::string_view key) {
-    return std::ranges::any_of(entries(list), [&](const Attribute &entry) { return entry.key == key; });
 }
 
 /// The attributes, or those that a selection names, as a list. It points into them.

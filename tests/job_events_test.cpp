@@ -319,6 +319,12 @@ TEST_F(JobEventsTest, OnlyACancelEndsASubscription) {
         EXPECT_TRUE(follower.listed);
         server.release();
     }
+    for (int i = 0; i < 30; i++) jobs.add();
+    {
+        Follower canceled(session, true, [&](const TanvoroJobEvent &) { NB_cancel(&canceled.ticket); });
+        EXPECT_EQ(NB_block(&canceled.ticket), TANVORO_RESULT_OK);
+        EXPECT_EQ(canceled.types.size(), 32u);
+    }
     Follower follower(session, true);
     follower.wait_until_ready();
     server.cut();

@@ -1,6 +1,7 @@
 // Actions whose outcome the library waits for: the job that an action creates, the end of a rip, and a new rip of a
 // job that has to be spooled first.
 #include "job_program.h"
+#include <tanvoro/blocking.h>
 
 using namespace tanvoro;
 using namespace std::chrono_literals;
@@ -72,7 +73,7 @@ TEST_F(JobWaitsTest, ARipCanLeaveTheSameJob) {
     JobProgram other(server);
     const std::string job = jobs.add();
     char id[TANVORO_JOB_ID_MAX];
-    EXPECT_EQ(JOBM_ripJob(&other.session, job.c_str(), id, nullptr), TANVORO_RESULT_OK);
+    EXPECT_EQ(trpc_blocking_JOBM_ripJob(&other.session, job.c_str(), id, nullptr), TANVORO_RESULT_OK);
     EXPECT_EQ(id, job);
     EXPECT_EQ((*jobs.find(job))["status"], "done ripping");
 }
