@@ -56,14 +56,14 @@ ClientEnd::Call *ClientEnd::sit(Milliseconds silence, bool answered) {
     call->canceled = false;
     call->silence = silence;
     call->since = clock_now();
-    if (answered) await_answer(*call);
+    prepare(*call, answered);
     return call;
 }
 
-/// Prepares for a frame and its answer. Needs the lock.
-void ClientEnd::await_answer(Call &call) noexcept {
+/// Prepares for a frame, and for its answer when there is to be one. Needs the lock.
+void ClientEnd::prepare(Call &call, bool answered) noexcept {
     if (++last_id_ == 0) ++last_id_;
-    call.id = last_id_;
+    call.id = answered ? last_id_ : 0;
     call.done = call.canceled;
     call.answered = false;
     call.progressed = false;
@@ -123,7 +123,7 @@ void ClientEnd::encrypt(bool on) {
 int32_t ClientEnd::secure(Call &call, Moment end) {
     std::unique_lock lock(mutex_);
     if (securing_) {
-        wait_until(secured_, lock, end, [&] { return !securing_ || call.done || lost(); });
+        wait_until(secured_, lock, end, [&] { return !securing_ || call.canceled || lost(); });
         return securing_ ? failure_of(call) : 0;
     }
     securing_ = true;
@@ -142,19 +142,19 @@ int32_t ClientEnd::secure(Call &call, Moment end) {
 int32_t ClientEnd::shake_hands(Call &call, Moment end) {
     auto session = std::make_shared<TlsSession>(unchecked_client(), TlsSession::Side::Client);
     Buffer answer;
-    for (int32_t step = 0;; ++step) {
-        TlsSession::Handshake state = session->handshake();
-        if (state == TlsSession::Handshake::Failed) return call_no_reply;
-        if (state == TlsSession::Handshake::Done) break;
+    for (int32_t step = 0; session->handshake() != TlsSession::Handshake::Done; ++step) {
         Buffer flight;
         session->take_records(flight);
+        if (flight.empty()) return call_no_reply; // the session has failed
+        {
+            std::lock_guard lock(mutex_);
+            prepare(call, true);
+        }
         FrameStart start(FrameType::Secure, call.id, step);
         int32_t status = make({.body = flight.bytes(), .end = end}, call, start);
         if (status != 0) return status < 0 ? status : call_no_reply;
         answer = std::move(call.reply);
         session->arrived(answer.bytes());
-        std::lock_guard lock(mutex_);
-        await_answer(call);
     }
     set_seal(std::move(session)); // which still has a last word for the server, and says it with the first frame
     return 0;
@@ -166,6 +166,8 @@ int32_t ClientEnd::make(const Exchange &exchange, Call &call, FrameStart &start)
     Sent sent;
     while ((sent = send(start, exchange.body, {exchange.end, &call, exchange.sealed})) == Sent::Unsealed) {
         if (int32_t failure = secure(call, exchange.end)) return failure;
+        std::lock_guard lock(mutex_);
+        prepare(call, exchange.answered);
         start.set_id(call.id);
     }
     if (sent == Sent::Yes && !exchange.answered) return 0;

@@ -64,7 +64,7 @@ private:
     void ended() noexcept override;
 
     Call *sit(Milliseconds silence, bool answered);
-    void await_answer(Call &call) noexcept;
+    void prepare(Call &call, bool answered) noexcept;
     Call *find(uint32_t id) noexcept;
     int32_t make(const Exchange &exchange, Call &call, FrameStart &start);
     int32_t secure(Call &call, Moment end);

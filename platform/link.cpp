@@ -32,7 +32,6 @@ Link::~Link() {
 void Link::start() {
     in_->key = EventLoop::instance().add(weak_from_this());
     if (!handle_frames(frames_, false)) fail(); // what came together with the greeting
-    idle_ = true;
     watched_ = reads_always();
     watch();
 }
@@ -41,6 +40,7 @@ void Link::start() {
 void Link::watch() noexcept {
     EventLoop &loop = EventLoop::instance();
     std::lock_guard lock(streams_mutex_);
+    if (in_->key == 0) return; // not yet
     loop.watch(in_->descriptor(), in_->key, watched_, stuck_ && in_ == out_);
     if (in_ != out_) loop.watch(out_->descriptor(), out_->key, false, stuck_);
 }
@@ -131,7 +131,7 @@ void Link::fail() noexcept {
         while (!waiting_.empty()) {
             Seat &seat = *waiting_.back();
             take_out(seat);
-            seat.wake();
+            seat.wake(Seat::Call::ToLeave);
         }
         if (reader_) reader_->interrupt_.raise();
     }
@@ -149,19 +149,19 @@ void Link::fail() noexcept {
 
 // ---- Reading
 
-void Link::Seat::wake() {
+void Link::Seat::wake(Call call) {
     {
         std::lock_guard lock(mutex_);
-        woken_ = true;
+        call_ = call;
     }
     signal_.notify_one();
 }
 
-/// false when the moment has come without a call.
-bool Link::Seat::sleep(Moment end) {
+/// Sleeps until the thread is called; Call::None when the moment has come before.
+Link::Seat::Call Link::Seat::sleep(Moment end) {
     std::unique_lock lock(mutex_);
-    wait_until(signal_, lock, end, [&] { return woken_; });
-    return std::exchange(woken_, false);
+    wait_until(signal_, lock, end, [&] { return call_ != Call::None; });
+    return std::exchange(call_, Call::None);
 }
 
 void Link::wait(Seat &seat, Moment end) {
@@ -174,7 +174,6 @@ void Link::wait(Seat &seat, Moment end) {
         }
         if (!reader_ || reader_ == &seat) {
             reader_ = &seat;
-            idle_ = false;
             ++readers_;
             seat.interrupt_.prepare();
             lock.unlock();
@@ -185,22 +184,21 @@ void Link::wait(Seat &seat, Moment end) {
         waiting_.push_back(&seat);
         seat.place_ = waiting_.size();
         lock.unlock();
-        if (seat.sleep(end)) {
-            if (seat.done) return; // the usual end, without the lock
-            continue;
+        Seat::Call call = seat.sleep(end);
+        if (call == Seat::Call::None) {
+            lock.lock();
+            if (seat.place_ != 0) return take_out(seat);
+            lock.unlock();
+            call = seat.sleep(never); // somebody is just waking this thread
         }
-        lock.lock();
-        if (seat.place_ != 0) return take_out(seat);
-        lock.unlock();
-        seat.sleep(never); // somebody is just waking this thread
+        if (call == Seat::Call::ToLeave) return;
     }
 }
 
 /// Gives the read role to somebody who waits; false when there is nobody.
 bool Link::give_role() noexcept {
     std::unique_lock lock(mutex_);
-    idle_ = waiting_.empty();
-    if (idle_) {
+    if (waiting_.empty()) {
         reader_ = nullptr;
         return false;
     }
@@ -208,7 +206,7 @@ bool Link::give_role() noexcept {
     Seat &next = *(reader_ = waiting_.back());
     take_out(next);
     lock.unlock();
-    next.wake();
+    next.wake(Seat::Call::ToRead);
     return true;
 }
 
@@ -229,7 +227,7 @@ void Link::finish(std::unique_lock<std::mutex> &lock, Seat &seat) noexcept {
     bool sleeps = seat.place_ != 0; // otherwise it is the one who reads, or has not yet come to wait
     if (sleeps) take_out(seat);
     lock.unlock();
-    if (sleeps) seat.wake();
+    if (sleeps) seat.wake(Seat::Call::ToLeave);
 }
 
 void Link::interrupt(Seat &seat) noexcept {
@@ -279,17 +277,15 @@ bool Link::probe_peer() {
 /// Takes what the socket has. false when the link is lost.
 bool Link::receive(bool linger) {
     try {
-        for (;;) {
-            std::span<uint8_t> room = frames_.room();
-            ssize_t count = in_->read(room, std::exchange(linger, false));
-            if (count < 0) break;
-            unread_ = static_cast<size_t>(count) == room.size();
-            if (count == 0) return true;
+        std::span<uint8_t> room = frames_.room();
+        ssize_t count = in_->read(room, linger);
+        unread_ = count == static_cast<ssize_t>(room.size());
+        if (count == 0) return true;
+        if (count > 0) {
             frames_.received(static_cast<size_t>(count));
             heard_ = clock_now();
             probed_ = never;
-            if (!handle_frames(frames_, false)) break;
-            if (!unread_ || !reads_always()) return true;
+            if (handle_frames(frames_, false)) return true;
         }
     } catch (const std::bad_alloc &) {
         // A frame without memory for it cannot be skipped.

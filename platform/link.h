@@ -62,15 +62,16 @@ public:
 
     private:
         friend class Link;
-        void wake();
-        bool sleep(Moment end);
+        enum class Call { None, ToLeave, ToRead };
+        void wake(Call call);
+        Call sleep(Moment end);
 
         Interrupt interrupt_; // ends a wait for the socket
         // A thread that waits for others to read sleeps on a lock of its own, so that those who are woken together
         // do not queue up for the link's.
         std::mutex mutex_;
         std::condition_variable signal_;
-        bool woken_ = false;
+        Call call_ = Call::None;
         size_t place_ = 0; // its position in waiting_, from 1 on; whoever takes it out of there wakes the thread
     };
 
@@ -122,6 +123,7 @@ protected:
         return send(start.bytes(body.size()), body, how);
     }
 
+    /// Sends what is queued, as far as the socket takes it.
     void flush();
 
     /// The session for sealed frames; there is no need for one on a stream that is encrypted itself.
@@ -195,7 +197,6 @@ private:
 
     // What the event loop does for the link. It begins to watch an idle one only after a moment, because whoever
     // has left the read role mostly comes back for the next call.
-    std::atomic<bool> idle_{false};            // nobody has the read role
     std::atomic<uint32_t> readers_{0};         // how often it was taken
     std::atomic<uint32_t> settled_readers_{0}; // when the loop last looked
     std::atomic<bool> attended_{false};        // the loop will look again

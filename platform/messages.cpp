@@ -9,33 +9,31 @@ namespace tanvoro {
 
 namespace {
 
-/// Guards all channels, because a callback is looked for in every one. Held only for a few steps.
+/// All channels, because a callback is looked for in every one.
+struct Channels {
+    std::mutex mutex;                 // guards the channels too; held only for a few steps
+    std::condition_variable returned; // a callback has
+    std::vector<Channel *> all;
+};
+
+Channels &channels() {
+    return process_wide<Channels>();
+}
+
 std::mutex &guard() {
-    static auto *mutex = new std::mutex; // message threads may outlive the program's static objects
-    return *mutex;
-}
-
-std::vector<Channel *> &channels() {
-    static auto *all = new std::vector<Channel *>;
-    return *all;
-}
-
-/// Signalled when a callback has returned.
-std::condition_variable &returned() {
-    static auto *signal = new std::condition_variable;
-    return *signal;
+    return channels().mutex;
 }
 
 } // namespace
 
 Channel::Channel() {
     std::lock_guard lock(guard());
-    channels().push_back(this);
+    channels().all.push_back(this);
 }
 
 Channel::~Channel() {
     std::lock_guard lock(guard());
-    std::erase(channels(), this);
+    std::erase(channels().all, this);
 }
 
 void Channel::post(const TanvoroConMessage &message, Buffer payload) {
@@ -81,7 +79,7 @@ void Channel::call(std::unique_lock<std::mutex> &lock, Waiting &waiting) noexcep
         }
         lock.lock();
         running_ = {};
-        returned().notify_all();
+        channels().returned.notify_all();
     }
 }
 
@@ -95,15 +93,15 @@ bool Channel::remove(MessageCallback callback, void *state) noexcept {
     auto same = [&](const Entry &entry) { return entry.callback == callback && entry.state == state; };
     std::unique_lock lock(guard());
     bool found = false;
-    for (Channel *channel : channels()) {
+    for (Channel *channel : channels().all) {
         auto place = std::ranges::find_if(channel->entries_, same);
         if (place == channel->entries_.end()) continue;
         channel->entries_.erase(place);
         found = true;
         break;
     }
-    wait_until(returned(), lock, never, [&] {
-        return std::ranges::none_of(channels(), [&](const Channel *channel) {
+    wait_until(channels().returned, lock, never, [&] {
+        return std::ranges::none_of(channels().all, [&](const Channel *channel) {
             return same(channel->running_) && channel->thread_ != std::this_thread::get_id();
         });
     });

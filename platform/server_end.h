@@ -81,8 +81,8 @@ class TANVORO_CORE_API Listener {
 public:
     virtual ~Listener() = default;
     virtual int port() const noexcept = 0;
-    /// Waits for a client and gives its connection; the greeting happens in the first receive(). `welcome` is asked
-    /// once the client has come. nullptr once stopped.
+    /// Waits for a client and gives its connection. The greeting happens in the first receive(); until that has
+    /// returned, the connection can only be cut. `welcome` is asked once the client has come. nullptr once stopped.
     virtual std::unique_ptr<ServerEnd> accept(const std::function<Welcome()> &welcome) = 0;
     virtual void stop() noexcept = 0;
 };

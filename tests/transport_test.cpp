@@ -193,6 +193,9 @@ TEST(Transport, KeepsOneWayCallsInOrderAndWaitsForTheSocket) {
         received += text_of(request.body.bytes()).substr(0, 3);
     });
     Client client(server.port());
+    slow = false;
+    EXPECT_EQ(client.ask(""), "");
+    slow = true;
     // The server does not read: at some point the socket is full, and nothing piles up here.
     clock_set_speed(20);
     std::string piece(128 * 1024, '.');
@@ -614,6 +617,7 @@ TEST(Transport, SealsSecrets) {
         EXPECT_EQ(client.ask("open words"), "open words");
         EXPECT_EQ(client.ask("", "leak"), "failure " + std::to_string(call_no_reply));
         EXPECT_EQ(sealed, 0);
+        EXPECT_EQ(client.call({.name = "secret push", .one_way = true, .sealed = true}), 0);
 
         std::vector<std::thread> threads; // the first ones make the session together
         for (int thread = 0; thread < 4; ++thread)
@@ -622,7 +626,7 @@ TEST(Transport, SealsSecrets) {
                 EXPECT_TRUE(client.ask(secret, "secret procedure", true) == secret);
             });
         for (std::thread &thread : threads) thread.join();
-        EXPECT_EQ(sealed, 4);
+        EXPECT_EQ(sealed, 5);
     }
     const std::string seen = relay.end();
     EXPECT_NE(seen.find("open words"), std::string::npos);
