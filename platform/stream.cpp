@@ -164,6 +164,7 @@ Descriptor connect_socket(const sockaddr *address, size_t length, Moment end, co
     if (address->sa_family != AF_UNIX) {
         int on = 1;
         ::setsockopt(socket.get(), IPPROTO_TCP, TCP_NODELAY, &on, sizeof on);
+        ::setsockopt(socket.get(), SOL_SOCKET, SO_KEEPALIVE, &on, sizeof on); // for links on which nobody calls
     }
     return socket;
 }
