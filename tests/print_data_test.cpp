@@ -248,10 +248,11 @@ TEST_F(PrintDataTest, EarlierPushesAreCheckedWhateverTheLastPieceWas) {
     open(1, 5);
     server.answer("DL_checkError", {.result = TANVORO_RESULT_DISK_FULL});
     server.answer("DL_query_api_version", {.unknown = true});
-    ASSERT_EQ(mkfifo(local("pipe").c_str(), 0600), 0);
+    const std::string name = local("pipe");
+    ASSERT_EQ(mkfifo(name.c_str(), 0600), 0);
     Ticket ticket;
-    ASSERT_EQ(DL_writeFile(&session, local("pipe").c_str(), ticket), TANVORO_RESULT_OK);
-    std::ofstream pipe(local("pipe"), std::ios::binary);
+    ASSERT_EQ(DL_writeFile(&session, name.c_str(), ticket), TANVORO_RESULT_OK);
+    std::ofstream pipe(name, std::ios::binary);
     pipe << bytes << std::flush;
     ASSERT_TRUE(server.wait_for_calls("DL_pushBuffer"));
     TanvoroSessionHandle other;
@@ -287,10 +288,11 @@ TEST_F(PrintDataTest, AJobIsNotContinuedOnAnotherConnection) {
 
     // What was read from a pipe is not there any more when the call starts again.
     open(1, 5, made);
-    ASSERT_EQ(mkfifo(local("pipe").c_str(), 0600), 0);
+    const std::string name = local("pipe");
+    ASSERT_EQ(mkfifo(name.c_str(), 0600), 0);
     Ticket ticket;
-    ASSERT_EQ(DL_writeFile(&session, local("pipe").c_str(), ticket), TANVORO_RESULT_OK);
-    std::ofstream pipe(local("pipe"), std::ios::binary);
+    ASSERT_EQ(DL_writeFile(&session, name.c_str(), ticket), TANVORO_RESULT_OK);
+    std::ofstream pipe(name, std::ios::binary);
     server.cut();
     ASSERT_TRUE(connect.counted(++connections));
     pipe << bytes.substr(0, piece);
