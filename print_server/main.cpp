@@ -19,7 +19,7 @@ constexpr char usage[] = "usage: print_server [OPTION VALUE]...\n"
                          "  --user NAME:PASSWORD   adds a user\n"
                          "  --certificate FILE     listens for TLS, with this certificate chain and\n"
                          "  --key FILE             its key\n"
-                         "  --jobs NUMBER          begins with so many jobs; the first three get printed\n"
+                         "  --jobs NUMBER          begins with so many jobs\n"
                          "  --prepared PROCEDURE   keeps the procedure's first reply and sends it for every call\n";
 
 struct Options {
@@ -63,25 +63,23 @@ void Options::set(std::string_view name, const std::string &value) {
 
 /// Puts jobs with the usual attributes into the queue.
 void add_jobs(Jobs &jobs, int number) {
-    constexpr int on_their_way = 3;
     const char *titles[] = {"Annual report", "Menu", "Invitation", "Price list", "Manual", "Poster", "Newsletter"};
     const char *users[] = {"anna", "boris", "chen", "dora"};
     for (int i = 0; i < number; ++i) {
-        const std::string id = jobs.add({{"title", titles[i % std::size(titles)]},
-                                         {"username", users[i % std::size(users)]},
-                                         {"num pages", std::to_string(1 + i % 24)},
-                                         {"num copies", std::to_string(1 + i % 5)},
-                                         {"pdl", i % 2 ? "pdf" : "postscript"},
-                                         {"media", "plain"},
-                                         {"duplex", i % 3 ? "Yes" : "No"},
-                                         {"size", std::to_string(10000 + i)},
-                                         {"source", "network"},
-                                         {"color", i % 4 ? "yes" : "no"},
-                                         {"notes1", ""},
-                                         {"notes2", ""},
-                                         {"notes3", ""},
-                                         {"print type", "normal"}});
-        if (i < on_their_way) jobs.perform(TANVORO_JOBACTION_PRINT, id);
+        jobs.add({{"title", titles[i % std::size(titles)]},
+                  {"username", users[i % std::size(users)]},
+                  {"num pages", std::to_string(1 + i % 24)},
+                  {"num copies", std::to_string(1 + i % 5)},
+                  {"pdl", i % 2 ? "pdf" : "postscript"},
+                  {"media", "plain"},
+                  {"duplex", i % 3 ? "Yes" : "No"},
+                  {"size", std::to_string(10000 + i)},
+                  {"source", "network"},
+                  {"color", i % 4 ? "yes" : "no"},
+                  {"notes1", ""},
+                  {"notes2", ""},
+                  {"notes3", ""},
+                  {"print type", "normal"}});
     }
 }
 
