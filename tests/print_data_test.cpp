@@ -172,6 +172,34 @@ TEST_F(PrintDataTest, ProgressIsThatOfTheDelivery) {
     EXPECT_EQ(pieces(), (Sizes{piece, piece, piece, piece, 90112}));
 }
 
+/// A byte that no UTF-8 text has shows what the name is taken for.
+TEST_F(PrintDataTest, NamesAreUtf8WhereTheCallSaysSo) {
+    const std::string name = local("\xff");
+    store(name, "x");
+    open(1, 18);
+    EXPECT_EQ(DL_writeFileEx(&session, name.c_str(), false, nullptr), TANVORO_RESULT_OK);
+    EXPECT_EQ(DL_writeFileEx(&session, name.c_str(), true, nullptr), TANVORO_RESULT_FILE_NOT_FOUND);
+}
+
+/// Each opens its sessions, and so asks for the server's version, while the others send.
+TEST_F(PrintDataTest, ManySessionsOfOneConnection) {
+    const std::string bytes = pattern(2 * piece + 5);
+    const auto work = [&](int32_t size) {
+        for (int i = 0; i < 10; i++) {
+            TanvoroSessionHandle session;
+            char id[TANVORO_JOB_ID_MAX];
+            ASSERT_EQ(DL_openSession(&handle, "hold", "", "", &session, nullptr), TANVORO_RESULT_OK);
+            EXPECT_EQ(DL_getJobID(&session, id, nullptr), TANVORO_RESULT_OK);
+            EXPECT_EQ(DL_writeBuffer(&session, bytes.data(), size, nullptr), TANVORO_RESULT_OK);
+            EXPECT_EQ(DL_closeSession(&session, nullptr), TANVORO_RESULT_OK);
+            EXPECT_TRUE(jobs.data(id) == bytes.substr(0, size));
+        }
+    };
+    std::vector<std::thread> threads;
+    for (const int32_t size : {2 * piece + 5, 2 * piece, piece + 1, 7}) threads.emplace_back(work, size);
+    for (std::thread &thread : threads) thread.join();
+}
+
 // ---- Incomplete jobs are not reported as sent
 
 TEST_F(PrintDataTest, EveryFailureIsReported) {
@@ -242,6 +270,16 @@ TEST_F(PrintDataTest, EveryFailureIsReported) {
     EXPECT_EQ(DL_closeSession(&session, nullptr), TANVORO_RESULT_JOB_NOT_FOUND);
 }
 
+TEST_F(PrintDataTest, OldServersSayInOtherWordsThatTheyAreBusy) {
+    const ShortSleeps sleeps;
+    open(1, 4);
+    server.answer("DL_writeBuffer", {.result = TANVORO_RESULT_SYSTEM_ERROR, .times = 2});
+    EXPECT_EQ(DL_writeBuffer(&session, "abc", 3, nullptr), TANVORO_RESULT_SYSTEM_ERROR);
+    handle.protocol_version = 1;
+    EXPECT_EQ(DL_writeBuffer(&session, "abc", 3, nullptr), TANVORO_RESULT_OK);
+    EXPECT_EQ(arrived(), "abc");
+}
+
 /// Another session, opened while data is on its way, finds that the server takes no pushes any more.
 TEST_F(PrintDataTest, EarlierPushesAreCheckedWhateverTheLastPieceWas) {
     const std::string bytes = pattern(piece);
@@ -298,6 +336,15 @@ TEST_F(PrintDataTest, AJobIsNotContinuedOnAnotherConnection) {
     pipe << bytes.substr(0, piece);
     pipe.close();
     EXPECT_EQ(ticket.result(), TANVORO_RESULT_CONNECTION_FAILED);
+
+    // A cancel reaches the call inside, which waits for the next connection.
+    open(1, 5, made);
+    server.welcome({.refusal = -16});
+    server.answer("DL_checkError", {.cut_before = true});
+    Ticket canceled;
+    ASSERT_EQ(DL_writeBuffer(&session, bytes.data(), piece, canceled), TANVORO_RESULT_OK);
+    ASSERT_TRUE(server.wait_for_calls("DL_checkError"));
+    EXPECT_EQ(canceled.cancel(), TANVORO_RESULT_CANCELED);
     EXPECT_EQ(INIT_disconnect(made, nullptr), TANVORO_RESULT_OK);
 }
 
