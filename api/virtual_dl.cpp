@@ -21,11 +21,11 @@ namespace {
 
 /// Learns whether the server takes data that it does not answer. Until it has said so again, what is known already
 /// holds: other sessions of the connection may be sending.
-void ask_for_push(const TanvoroServerHandle &server) {
-    TanvoroServerHandleExtension *extension = tanvoro_get_tshx(&server);
+void ask_for_push(TanvoroServerHandle *server) {
+    TanvoroServerHandleExtension *extension = tanvoro_get_tshx(server);
     if (!extension) return;
     int32_t major = 0, minor = 0;
-    DL_query_api_version(const_cast<TanvoroServerHandle *>(&server), &major, &minor, nullptr);
+    DL_query_api_version(server, &major, &minor, nullptr);
     extension->dl_push_capable = major > 1 || (major == 1 && minor >= 5);
 }
 
@@ -35,7 +35,7 @@ TanvoroResult open_session(TanvoroServerHandle *server, const TanvoroSessionHand
     if (!server || !session) return TANVORO_RESULT_INVALID_HANDLE; // nobody could close the session
     const Credentials credentials = handle_credentials(server);
     const TanvoroResult result = open(credentials.username.c_str(), credentials.password.c_str());
-    ask_for_push(*server);
+    ask_for_push(server);
     return result;
 }
 
