@@ -11,7 +11,7 @@
 #include <gtest/gtest.h>
 
 #include <csignal>
-#include <future>
+#include <sys/mman.h>
 #include <sys/resource.h>
 #include <sys/stat.h>
 #include <thread>
@@ -134,14 +134,16 @@ INSTANTIATE_TEST_SUITE_P(
                     Road{"PushedToUnknownVersion", FT_pushFile, 0, 0, {}, "FT_write64", "FT_read64"}),
     [](const auto &info) { return info.param.name; });
 
-/// Sparse at both ends, and read through a pipe on its way back, so that it takes little memory and no disk.
+/// Sparse at both ends, and read through a pipe on its way back, so that it takes little memory and no disk. To be
+/// quick, it is sent from a file in memory, where holes cost nothing, and comes back without the wire.
 TEST_F(RemoteFiles, AFileAboveFourGiBArrivesWhole) {
 #if defined(__SANITIZE_ADDRESS__) || defined(__SANITIZE_THREAD__)
     GTEST_SKIP() << "takes too long under a sanitizer";
 #endif
     constexpr int64_t gib = 1 << 30, size = 4 * gib + piece + 5;
-    const std::string name = given("");
-    std::filesystem::resize_file(name, size);
+    const LocalFile sparse(memfd_create("sparse", MFD_CLOEXEC));
+    ASSERT_EQ(ftruncate(sparse.descriptor(), size), 0);
+    const std::string name = "/proc/self/fd/" + std::to_string(sparse.descriptor());
     std::fstream file(name, std::ios::binary | std::ios::in | std::ios::out);
     FileContent expected;
     for (const int64_t place : {int64_t{0}, 2 * gib - 3, 4 * gib - 3, size - 6}) {
@@ -157,16 +159,15 @@ TEST_F(RemoteFiles, AFileAboveFourGiBArrivesWhole) {
     for (int64_t offset = 0; offset < size; offset += piece)
         ASSERT_TRUE(content.read(offset, piece) == expected.read(offset, piece)) << offset;
 
+    server.serve_in_process();
+    ASSERT_EQ(INIT_useLPC(&connection, nullptr), TANVORO_RESULT_OK);
     ASSERT_EQ(mkfifo(local("pipe").c_str(), 0600), 0);
     std::thread reader([&] {
-        std::ifstream pipe(local("pipe"), std::ios::binary);
+        const LocalFile pipe = open_for_reading(local("pipe").c_str());
         std::string bytes(piece, '\0');
-        int64_t offset = 0;
-        while (pipe.read(bytes.data(), piece), pipe.gcount() > 0) {
-            bytes.resize(static_cast<size_t>(pipe.gcount()));
-            EXPECT_TRUE(bytes == expected.read(offset, piece)) << offset;
-            offset += pipe.gcount();
-        }
+        int64_t offset = 0, got;
+        for (; (got = pipe.read_at(bytes.data(), piece, offset)) > 0; offset += got)
+            EXPECT_TRUE(bytes.substr(0, static_cast<size_t>(got)) == expected.read(offset, piece)) << offset;
         EXPECT_EQ(offset, size);
     });
     EXPECT_EQ(FT_getFile(&session, remote, local("pipe").c_str(), nullptr), TANVORO_RESULT_OK);
