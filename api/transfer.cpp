@@ -3,6 +3,7 @@
 #include "platform/handle.h"
 #include "platform/ticket.h"
 
+#include <algorithm>
 #include <cstdlib>
 #include <cstring>
 
@@ -25,7 +26,8 @@ bool names_files_in_utf8(const TanvoroServerHandle *server) {
 } // namespace
 
 bool Transfer::report() noexcept {
-    const double percent = total_ > 0 ? static_cast<double>(moved_) * 99 / static_cast<double>(total_) : 0;
+    double percent = total_ > 0 ? static_cast<double>(moved_) * 99 / static_cast<double>(total_) : 0;
+    percent = std::min(percent, 99.0); // a file may have grown since its size was asked for
     if (nb_update_progress(ticket_, static_cast<float>(percent), 0) == 1) canceled_ = true;
     return !canceled_;
 }
