@@ -32,6 +32,16 @@ bool reached_by_old_calls(int64_t offset) noexcept {
     return offset <= INT32_MAX;
 }
 
+TanvoroResult remote_length(TanvoroSessionHandle *handle, const char *name, int64_t &length) {
+    TanvoroResult result = FT_getFileLength64(handle, name, &length, nullptr);
+    if (result == TANVORO_RESULT_FUNCTION_NOT_AVAILABLE) {
+        int32_t short_length = 0;
+        result = FT_getFileLength(handle, name, &short_length, nullptr);
+        length = short_length;
+    }
+    return result;
+}
+
 // ---- Uploads
 
 /// The road that the pieces of an upload take: one that the server has.
@@ -86,8 +96,7 @@ private:
     bool long_offsets_ = true;
 };
 
-TanvoroResult send_file(UploadRoad &road, const LocalFile &file, char *buffer, TanvoroNBTicket *ticket) {
-    Transfer transfer(ticket, file.size());
+TanvoroResult send_file(UploadRoad &road, const LocalFile &file, char *buffer, Transfer &transfer) {
     return transfer.run([&](int64_t offset) -> Piece {
         const int64_t size = file.read_at(buffer, piece_size, offset);
         if (size < 0) return {TANVORO_RESULT_SYSTEM_ERROR};
@@ -95,6 +104,12 @@ TanvoroResult send_file(UploadRoad &road, const LocalFile &file, char *buffer, T
         const TanvoroResult result = road.send(buffer, offset, static_cast<int32_t>(size));
         return {result, result == TANVORO_RESULT_OK ? static_cast<int32_t>(size) : 0};
     });
+}
+
+/// Whether the server's file goes on behind what was sent.
+bool has_old_end(TanvoroSessionHandle *handle, const char *name, int64_t sent) {
+    int64_t length = 0;
+    return remote_length(handle, name, length) == TANVORO_RESULT_OK && length > sent;
 }
 
 TanvoroResult upload(bool push, TanvoroSessionHandle *handle, const char *local_name, bool utf8,
@@ -107,22 +122,17 @@ TanvoroResult upload(bool push, TanvoroSessionHandle *handle, const char *local_
     if (!buffer) return road.finish(TANVORO_RESULT_SYSTEM_ERROR);
     const LocalFile file = open_to_send(handle->server_handle, local_name, utf8);
     if (!file) return road.finish(TANVORO_RESULT_FILE_NOT_FOUND);
-    FT_delete(handle, remote_name, nullptr);
+    const TanvoroResult deleted = FT_delete(handle, remote_name, nullptr);
     road.choose();
-    return road.finish(send_file(road, file, buffer.get(), ticket));
+    Transfer transfer(ticket, file.size());
+    const TanvoroResult result = road.finish(send_file(road, file, buffer.get(), transfer));
+    // The pieces may have gone into an old file that the server could not delete.
+    const bool kept = deleted != TANVORO_RESULT_OK && deleted != TANVORO_RESULT_FILE_NOT_FOUND;
+    if (kept && result == TANVORO_RESULT_OK && has_old_end(handle, remote_name, transfer.moved())) return deleted;
+    return result;
 }
 
 // ---- Downloads
-
-TanvoroResult remote_length(TanvoroSessionHandle *handle, const char *name, int64_t &length) {
-    TanvoroResult result = FT_getFileLength64(handle, name, &length, nullptr);
-    if (result == TANVORO_RESULT_FUNCTION_NOT_AVAILABLE) {
-        int32_t short_length = 0;
-        result = FT_getFileLength(handle, name, &short_length, nullptr);
-        length = short_length;
-    }
-    return result;
-}
 
 /// Reads a remote file from its start to its end, with the newest procedure that the server has.
 class RemoteReader {

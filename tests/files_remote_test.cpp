@@ -223,6 +223,14 @@ TEST_F(RemoteFiles, EveryFailureIsReported) {
     EXPECT_EQ(put(name, remote), TANVORO_RESULT_DISK_FULL); // found after the last piece was answered
     EXPECT_EQ(put(name, remote), TANVORO_RESULT_OK);
 
+    // An old file that the server cannot delete must not show behind the end of the new one.
+    for (const int32_t size : {2 * piece + 7, 2 * piece + 8}) {
+        files.put(remote, pattern(size));
+        server.answer("FT_delete", {.result = TANVORO_RESULT_BUSY, .times = 1});
+        EXPECT_EQ(put(name, remote), size == 2 * piece + 7 ? TANVORO_RESULT_OK : TANVORO_RESULT_BUSY);
+    }
+    files.put(remote, bytes);
+
     EXPECT_EQ(get(remote, folder), TANVORO_RESULT_CANNOT_ACCESS_LOCAL_PATH);
     EXPECT_EQ(get(remote, "/dev/full"), TANVORO_RESULT_DISK_FULL);
     server.answer("FT_read64", {.delay = 0ms, .times = 1});
