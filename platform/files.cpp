@@ -5,6 +5,7 @@
 #include <algorithm>
 #include <array>
 #include <cerrno>
+#include <csignal>
 #include <cstdlib>
 #include <cstring>
 #include <dirent.h>
@@ -36,6 +37,29 @@ auto repeated(Call call) {
         if (result != -1 || errno != EINTR) return result;
     }
 }
+
+/// Keeps the signal from the calling thread by which a pipe without a reader answers a write: it would end the
+/// program, which may not even know that it writes. The write fails with EPIPE all the same.
+class WithoutPipeSignal {
+public:
+    WithoutPipeSignal() noexcept {
+        sigemptyset(&signal_);
+        sigaddset(&signal_, SIGPIPE);
+        pthread_sigmask(SIG_BLOCK, &signal_, &before_);
+    }
+    ~WithoutPipeSignal() {
+        const int error = errno;
+        const timespec at_once{};
+        if (error == EPIPE) sigtimedwait(&signal_, nullptr, &at_once);
+        pthread_sigmask(SIG_SETMASK, &before_, nullptr);
+        errno = error;
+    }
+    WithoutPipeSignal(const WithoutPipeSignal &) = delete;
+    WithoutPipeSignal &operator=(const WithoutPipeSignal &) = delete;
+
+private:
+    sigset_t signal_, before_;
+};
 
 /// Makes a system call with the path that a name stands for.
 template <class Call>
@@ -170,6 +194,7 @@ int64_t LocalFile::read_at(void *buffer, size_t size, int64_t offset) const noex
 }
 
 int LocalFile::write(const void *buffer, size_t size) const noexcept {
+    const WithoutPipeSignal no_signal;
     for (const char *next = static_cast<const char *>(buffer); size > 0;) {
         const ssize_t written = repeated([&] { return ::write(descriptor_, next, size); });
         if (written < 0) return -1;

@@ -72,6 +72,16 @@ TEST_F(FilesTest, TheDefaultRootLiesInTheUsersDataFolder) {
     unsetenv("XDG_DATA_HOME");
 }
 
+/// The signal that comes with it would end this program.
+TEST_F(FilesTest, APipeWithoutAReaderIsAnError) {
+    int ends[2];
+    ASSERT_EQ(pipe(ends), 0);
+    close(ends[0]);
+    const LocalFile file(ends[1]);
+    EXPECT_EQ(file.write("x", 1), -1);
+    EXPECT_EQ(errno, EPIPE);
+}
+
 TEST_F(FilesTest, ReadsAndWrites) {
     write("c:\\file", "longer than before");
     write("c:\\file", "0123456789");
