@@ -5,6 +5,7 @@
 #include <tanvoro/nb.h>
 
 #include <algorithm>
+#include <atomic>
 #include <utility>
 
 namespace tanvoro {
@@ -25,9 +26,9 @@ public:
     TanvoroResult run(const std::function<TanvoroResult(TanvoroNBTicket *)> &start) {
         if (const TanvoroResult started = start(&ticket_); started != TANVORO_RESULT_OK) return started;
         running_ = true;
-        if (!caller_) return end();
         {
-            const CancelHook hook(caller_->ticket_id, cancel, this);
+            const CancelHook hook(caller_ ? caller_->ticket_id : -1, cancel, this);
+            if (nb_is_canceled(caller_)) cancel(this); // perhaps from further out and before, which the hook misses
             nb_register_progress_callback(&ticket_, pass_on, reinterpret_cast<char *>(this), progress_.every,
                                           progress_.count);
             nb_wait(&ticket_);
@@ -45,8 +46,10 @@ private:
     }
 
     static void cancel(void *state) {
+        auto &self = *static_cast<InnerCall *>(state);
+        if (self.canceled_.exchange(true)) return;
         tanvoro_trace("cancel nbticket\n");
-        NB_cancel(&static_cast<InnerCall *>(state)->ticket_);
+        NB_cancel(&self.ticket_);
     }
 
     static void pass_on(char *state) {
@@ -64,6 +67,7 @@ private:
     const StepProgress &progress_;
     TanvoroNBTicket ticket_ = {-1, nullptr};
     bool running_ = false;
+    std::atomic<bool> canceled_{false};
     int32_t counted_ = 0;
 };
 

@@ -22,7 +22,8 @@ struct StepProgress {
 };
 
 /// Starts the call, waits for its end and returns its result: that of the start when it did not begin, and
-/// TANVORO_RESULT_CANCELED when the caller's ticket is canceled. Without a caller's ticket it only waits.
+/// TANVORO_RESULT_CANCELED when the caller's ticket is canceled. Without a ticket of the caller's, nobody sees the
+/// progress, and the ticket that the calling thread works for can be canceled.
 TanvoroResult run_inner_call(TanvoroNBTicket *caller, const StepProgress &progress,
                              const std::function<TanvoroResult(TanvoroNBTicket *ticket)> &start);
 

@@ -495,26 +495,24 @@ TEST_F(RemoteFiles, DriveEventsAreDeliveredUntilTheCancel) {
 
 // ---- A transfer as a step of a longer call
 
-class Steps : public RemoteFiles {
-protected:
-    /// Runs the upload as a step from 50 to 99 percent of a call on the ticket.
+struct Steps : RemoteFiles {
+    /// Starts an upload of nine pieces as a step from 50 to 99 percent of a call on the ticket.
     void start(TanvoroNBTicket *ticket) {
         caller = ticket;
-        name = given(pattern(9 * piece));
-        const auto run = [](void *state) -> int32_t {
-            auto &self = *static_cast<Steps *>(state);
-            const TanvoroResult result =
-                run_inner_call(self.caller, {.from = 50, .share = 49}, [&](TanvoroNBTicket *step) {
-                    return FT_putFile(&self.session, self.name.c_str(), remote, step);
-                });
-            NB_checkTicket(self.caller, &self.reached, nullptr, nullptr);
-            return result;
-        };
-        ASSERT_EQ(trpc_nb_spawn2(ticket, {run, this}, "steps"), 0);
+        ASSERT_EQ(trpc_nb_spawn2(ticket, {upload, this}, "steps"), 0);
+    }
+    static int32_t upload(void *state) {
+        auto &self = *static_cast<Steps *>(state);
+        const TanvoroResult result =
+            run_inner_call(self.caller, {.from = 50, .share = 49}, [&](TanvoroNBTicket *step) {
+                return FT_putFile(&self.session, self.name.c_str(), remote, step);
+            });
+        NB_checkTicket(self.caller, &self.reached, nullptr, nullptr);
+        return result;
     }
 
     TanvoroNBTicket *caller = nullptr;
-    std::string name;
+    const std::string name = given(pattern(9 * piece));
     float reached = 0;
 };
 
@@ -539,6 +537,21 @@ TEST_F(Steps, ACancelEndsTheStepToo) {
     server.release();
     EXPECT_EQ(ticket.result(), TANVORO_RESULT_CANCELED);
     EXPECT_LE(pieces().size(), 2u);
+}
+
+/// The call belongs to work that was canceled before the call began.
+TEST_F(Steps, ACancelFromBeforeEndsTheStepToo) {
+    const auto work = [](void *state) {
+        while (!nb_is_canceled(nullptr)) std::this_thread::yield();
+        TanvoroNBTicket own = {-1, nullptr};
+        static_cast<Steps *>(state)->caller = &own;
+        return nb_run(&own, {upload, state}, "steps");
+    };
+    Ticket ticket;
+    ASSERT_EQ(trpc_nb_spawn2(ticket, {work, this}, "work"), 0);
+    EXPECT_EQ(NB_cancel(ticket), TANVORO_RESULT_OK);
+    EXPECT_EQ(ticket.result(), TANVORO_RESULT_CANCELED);
+    EXPECT_LE(pieces().size(), 1u);
 }
 
 } // namespace
