@@ -219,13 +219,18 @@ Values given_list(const Call &call) {
     return given(call.records<TanvoroValue>("values"), call.numbers<TanvoroAttributeFlag>("flags"));
 }
 
+void change_default(const AttributeDevice &device, AttributeKey &key, const std::string &value) {
+    if (key.default_value == value) return;
+    key.default_value = value;
+    announce(device, TANVORO_SCOPE_EVENT_TYPE_DEFAULT_CHANGED, key, value);
+}
+
 /// A key whose default is gone falls back to the factory's, else to its first value.
 void settle_default(const AttributeDevice &device, AttributeKey &key) {
     if (key.values.empty() || look_up(key, key.default_value) || look_up(key, any_text)) return;
     const auto factory = std::ranges::find_if(
         key.values, [](const AttributeValue &value) { return value.flags & TANVORO_ATTR_FLAG_FACTORY; });
-    key.default_value = (factory == key.values.end() ? key.values.begin() : factory)->text();
-    announce(device, TANVORO_SCOPE_EVENT_TYPE_DEFAULT_CHANGED, key, key.default_value);
+    change_default(device, key, (factory == key.values.end() ? key.values.begin() : factory)->text());
 }
 
 int32_t set_values(AttributeDevice &device, AttributeKey &key, Values values) {
@@ -280,7 +285,7 @@ int32_t set_flags(AttributeDevice &device, AttributeKey &key, const std::vector<
     for (size_t i = 0; i < texts.size(); ++i) {
         find_value(key, texts[i]).flags = flags[i] & ~TANVORO_ATTR_FLAG_CURRENT;
         announce(device, TANVORO_SCOPE_EVENT_TYPE_VALUE_FLAG_CHANGED, key, texts[i]);
-        if (flags[i] & TANVORO_ATTR_FLAG_CURRENT) key.default_value = texts[i];
+        if (flags[i] & TANVORO_ATTR_FLAG_CURRENT) change_default(device, key, texts[i]);
     }
     return TANVORO_RESULT_OK;
 }
@@ -413,12 +418,7 @@ int32_t set_defaults(AttributeDevice &device, const Settings &defaults) {
         if (!key.values.empty() && !look_up(key, any_text)) find_value(key, value);
     }
     if (find_conflict(device, changed(settings_of(device), defaults))) return TANVORO_RESULT_CONSTRAINTS_VIOLATED;
-    for (const auto &[name, value] : defaults) {
-        AttributeKey &key = find_key(device, name);
-        if (key.default_value == value) continue;
-        key.default_value = value;
-        announce(device, TANVORO_SCOPE_EVENT_TYPE_DEFAULT_CHANGED, key, value);
-    }
+    for (const auto &[name, value] : defaults) change_default(device, find_key(device, name), value);
     return TANVORO_RESULT_OK;
 }
 

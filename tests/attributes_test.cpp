@@ -593,17 +593,21 @@ TEST_F(AttributesTest, SubscribersSeeTheChangesOfOthers) {
     EXPECT_EQ(ATTR_setDefault(&other.session, 0, "media", "coated", nullptr), TANVORO_RESULT_OK);
     EXPECT_EQ(ATTR_addTanvoroValue(&other.session, 0, "media", &silk, 0, nullptr), TANVORO_RESULT_OK);
     EXPECT_EQ(ATTR_deleteTanvoroValue(&other.session, 0, "media", "coated", nullptr), TANVORO_RESULT_OK);
+    EXPECT_EQ(ATTR_setTanvoroValueFlag(&other.session, 0, "media", "silk", TANVORO_ATTR_FLAG_CURRENT, nullptr),
+              TANVORO_RESULT_OK);
 
-    EXPECT_EQ(attribute_events.wait_for(4),
-              (Words{"7 [media][coated][job printer]", "8 [media][silk][job printer]",
-                     "10 [media][coated][job printer]", "7 [media][plain][job printer]"}));
-    EXPECT_EQ(scope_events.wait_for(4),
+    EXPECT_EQ(
+        attribute_events.wait_for(6),
+        (Words{"7 [media][coated][job printer]", "8 [media][silk][job printer]", "10 [media][coated][job printer]",
+               "7 [media][plain][job printer]", "11 [media][silk][job printer]", "7 [media][silk][job printer]"}));
+    EXPECT_EQ(scope_events.wait_for(6),
               (Words{"7 0 [job printer][media][coated]-", "8 0 [job printer][media][silk]-",
-                     "10 0 [job printer][media][coated]-", "7 0 [job printer][media][plain]-"}));
-    EXPECT_EQ(attributes_follower.count(), 5); // one for the start
+                     "10 0 [job printer][media][coated]-", "7 0 [job printer][media][plain]-",
+                     "11 0 [job printer][media][silk]-", "7 0 [job printer][media][silk]-"}));
+    EXPECT_EQ(attributes_follower.count(), 7); // one for the start
 
     EXPECT_EQ(attributes_follower.end(), TANVORO_RESULT_CANCELED);
-    EXPECT_EQ(program.default_of("media"), "plain"); // the server has heard of the end
+    EXPECT_EQ(program.default_of("media"), "silk"); // the server has heard of the end
     EXPECT_EQ(server.broadcast({.code = 68757}), 0);
     EXPECT_EQ(server.broadcast({.code = 68758}), 1);
 }
