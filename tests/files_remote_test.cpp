@@ -301,12 +301,13 @@ TEST_F(RemoteFiles, ACancelEndsATransferWithinOnePiece) {
 }
 
 TEST_F(RemoteFiles, OnlyACallThatHasEndedIsAtOneHundredPercent) {
+    const std::string copy = local("copy");
     files.put(remote, pattern(piece + 1));
     server.answer("FT_getFileLength64", {.serve = outputs("length", 1)}); // it has grown since
     server.answer("FT_read64", {.delay = 0ms, .times = 1});
     server.answer("FT_read64", {.held = true, .times = 1});
     Ticket ticket;
-    ASSERT_EQ(FT_getFile(&session, remote, local("copy").c_str(), ticket), TANVORO_RESULT_OK);
+    ASSERT_EQ(FT_getFile(&session, remote, copy.c_str(), ticket), TANVORO_RESULT_OK);
     ASSERT_TRUE(server.wait_for_calls("FT_read64", 2));
     EXPECT_EQ(ticket.percent(), 99);
     server.release();
