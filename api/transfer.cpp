@@ -32,6 +32,14 @@ bool Transfer::report() noexcept {
     return !canceled_;
 }
 
+FirstConnection::FirstConnection(const TanvoroServerHandle *server) noexcept
+    : server_(server), uid_(read_shared(server->uid)) {}
+
+bool FirstConnection::stands() const noexcept {
+    const TanvoroServerHandleExtension *extension = tanvoro_get_tshx(server_);
+    return read_shared(server_->uid) == uid_ && (!extension || extension->fubar == connection_up);
+}
+
 LocalFile open_to_send(const TanvoroServerHandle *server, const char *name, bool utf8) {
     return open_for_reading(name, utf8 || names_files_in_utf8(server));
 }

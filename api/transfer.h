@@ -56,6 +56,18 @@ private:
     bool canceled_ = false;
 };
 
+/// The connection on which data began to go out. When a link breaks, nobody knows how much of what is not answered
+/// has reached the server, also when another link has taken its place.
+class FirstConnection {
+public:
+    explicit FirstConnection(const TanvoroServerHandle *server) noexcept;
+    bool stands() const noexcept;
+
+private:
+    const TanvoroServerHandle *server_;
+    int32_t uid_;
+};
+
 /// Opens a local file that goes to the server. Its name is UTF-8 when `utf8` says so, or when the program declared
 /// at the connection that its texts are.
 LocalFile open_to_send(const TanvoroServerHandle *server, const char *name, bool utf8);

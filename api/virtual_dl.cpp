@@ -50,7 +50,7 @@ constexpr uint32_t busy_pause = 256; // milliseconds
 class Submission {
 public:
     Submission(TanvoroSessionHandle *handle, int64_t total, TanvoroNBTicket *ticket) noexcept
-        : handle_(handle), server_(handle->server_handle), uid_(read_shared(server_->uid)), ticket_(ticket),
+        : handle_(handle), server_(handle->server_handle), connection_(server_), ticket_(ticket),
           transfer_(ticket, total) {}
 
     /// Sends all pieces: `next` sends the one behind so many bytes. A job that was canceled meanwhile does not stay
@@ -80,18 +80,12 @@ public:
 
 private:
     TanvoroResult try_to_send(const char *bytes, int32_t size) {
+        if (!connection_.stands()) return TANVORO_RESULT_CONNECTION_FAILED;
         const TanvoroServerHandleExtension *extension = tanvoro_get_tshx(server_);
-        if (!is_connected(extension)) return TANVORO_RESULT_CONNECTION_FAILED;
         if (!extension || !extension->dl_push_capable)
             return trpc_physical_DL_writeBuffer(handle_, bytes, size, nullptr);
         pushed_ = true;
         return trpc_physical_DL_pushBuffer(handle_, bytes, size, nullptr);
-    }
-
-    /// Whether the connection is still the one on which the data began. Nobody knows how much of it has reached the
-    /// server when a link breaks, also when another one has taken its place.
-    bool is_connected(const TanvoroServerHandleExtension *extension) const noexcept {
-        return read_shared(server_->uid) == uid_ && (!extension || extension->fubar == connection_up);
     }
 
     bool is_busy(TanvoroResult result) const noexcept {
@@ -102,12 +96,12 @@ private:
     /// Nobody answers pushed data: the server tells afterwards whether it was well.
     TanvoroResult check_pushed(bool confirm) {
         const TanvoroResult result = confirm ? trpc_physical_DL_checkError(handle_, nullptr) : TANVORO_RESULT_OK;
-        return is_connected(tanvoro_get_tshx(server_)) ? result : TANVORO_RESULT_CONNECTION_FAILED;
+        return connection_.stands() ? result : TANVORO_RESULT_CONNECTION_FAILED;
     }
 
     TanvoroSessionHandle *handle_;
     const TanvoroServerHandle *server_;
-    const int32_t uid_;
+    const FirstConnection connection_;
     TanvoroNBTicket *ticket_;
     Transfer transfer_;
     bool pushed_ = false;

@@ -48,7 +48,7 @@ TanvoroResult remote_length(TanvoroSessionHandle *handle, const char *name, int6
 class UploadRoad {
 public:
     UploadRoad(TanvoroSessionHandle *handle, const char *name, bool push) noexcept
-        : handle_(handle), name_(name), push_(push) {}
+        : handle_(handle), name_(name), push_(push), connection_(handle->server_handle) {}
 
     /// Only a push has to know the server's version beforehand: nobody answers it.
     void choose() {
@@ -57,6 +57,7 @@ public:
         FT_query_api_version(handle_->server_handle, &major, &minor, nullptr);
         push_ = major > 1 || (major == 1 && minor >= 8);
         long_offsets_ = major != 1 || minor >= 10;
+        connection_ = FirstConnection(handle_->server_handle);
     }
 
     /// An empty file has to be sent like any other, or the server would not have it. A push does that at its end.
@@ -81,7 +82,7 @@ public:
         if (push_) {
             if (result == TANVORO_RESULT_OK || result == TANVORO_RESULT_CANCELED)
                 trpc_physical_FT_pushBuffer(handle_, name_, nullptr, 0, 0, nullptr);
-            return result;
+            return result == TANVORO_RESULT_OK && !connection_.stands() ? TANVORO_RESULT_CONNECTION_FAILED : result;
         }
         const TanvoroResult verdict = trpc_blocking_FT_checkError(handle_, nullptr);
         const bool asked =
@@ -93,6 +94,7 @@ private:
     TanvoroSessionHandle *handle_;
     const char *name_;
     bool push_;
+    FirstConnection connection_;
     bool long_offsets_ = true;
 };
 

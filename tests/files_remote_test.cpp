@@ -239,6 +239,23 @@ TEST_F(RemoteFiles, EveryFailureIsReported) {
     EXPECT_TRUE(contents(copy) == bytes.substr(0, piece));
 }
 
+TEST_F(RemoteFiles, APushWhoseConnectionHasGoneIsNoSuccess) {
+    const std::string name = given("bytes");
+    server.answer("FT_query_api_version", {.held = true, .times = 1});
+    Ticket ticket;
+    ASSERT_EQ(FT_pushFile(&session, name.c_str(), remote, ticket), TANVORO_RESULT_OK);
+    ASSERT_TRUE(server.wait_for_calls("FT_query_api_version"));
+    std::function<void()> cut = [&] { // behind the last piece, on the thread that sends
+        server.cut();
+        while (FT_checkError(&session, nullptr) != TANVORO_RESULT_CONNECTION_FAILED) {
+        }
+    };
+    NB_registerProgressCallback(ticket, 1, 0, reinterpret_cast<char *>(&cut),
+                                [](char *cut) { (*reinterpret_cast<std::function<void()> *>(cut))(); });
+    server.release();
+    EXPECT_EQ(ticket.result(), TANVORO_RESULT_CONNECTION_FAILED);
+}
+
 /// The system takes a part of the second piece, and nothing after that.
 TEST_F(RemoteFiles, AShortLocalWriteIsNoSuccess) {
     files.put(remote, pattern(2 * piece));
