@@ -145,16 +145,15 @@ private:
         block_.print("\n");
     }
 
-    /// An array that the library allocates, or one of record pointers, says so when it is absent.
+    /// An array that the library allocates, or one of record pointers, says so when the caller gave none.
     void print_array(const Field &parameter, const Slot &argument, bool unwritten) const {
         const bool pointers = parameter.type == Type::Record && parameter.form == Form::Array;
-        const void *elements = nullptr;
-        if (!unwritten && argument.pointer)
-            elements = parameter.indirect ? at<void *>(argument.pointer) : argument.pointer;
-        if (!elements) {
+        if (!argument.pointer || unwritten) {
             if (parameter.indirect || pointers) absent(parameter);
             return;
         }
+        const void *elements = parameter.indirect ? at<void *>(argument.pointer) : argument.pointer;
+        if (!elements) return;
         const int stars = (parameter.indirect ? 1 : 0) + (pointers ? 1 : 0);
         const int64_t count = number_of_elements(parameter);
         for (int32_t i = 0; i < count; i++) {

@@ -299,6 +299,9 @@ TEST_F(CallTrace, ValuesOfEveryKind) {
     tanvoro_unhexify(&unpacked, &length, text);
     EXPECT_EQ(value_lines(1), "(*result)[0] = 7 (0x7)\n(*result)[1] = 171 (0xab)\n(*length) = 2 (0x2)\n"
                               "source = (value is unmodified during OUTPUT)\n");
+    uint8_t *none = nullptr; // an array without elements
+    tanvoro_unhexify(&none, &length, "");
+    EXPECT_EQ(value_lines(1), "(*length) = 0 (0x0)\nsource = (value is unmodified during OUTPUT)\n");
     tanvoro_macromanToAnsi(roman, 2);
     EXPECT_EQ(value_lines(1), "buf = \"a\xe4\"\nsize = (value is unmodified during OUTPUT)\n");
     tanvoro_intTimeToString(-1, nullptr);
