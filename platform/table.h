@@ -76,7 +76,7 @@ struct Field {
     Direction direction = Direction::In; // parameters only
 
     bool indirect = false;   // parameter: the argument is the address of the place, not the place itself
-    bool allocated = false;  // output: the library allocates the text, array or record and the caller frees it
+    bool allocated = false;  // output: the call trace says that the library allocates it
     bool credential = false; // a frame that carries it is sealed
     bool masked = false;     // the call trace shows asterisks in place of its value
     bool cut = false;        // output text: one that is too long for the caller's buffer is cut, not refused

@@ -73,7 +73,7 @@ class Declared:
     base: str = ""
     pointer: str = ""  # callback: the whole text around the name; else one of the shapes below
     direction: str = "in"  # in, out, inout
-    allocated: bool = False
+    bare: bool = False  # the call trace keeps quiet about the library's allocating it
     credential: bool = False
     masked: bool = False
     cut: bool = False

@@ -210,8 +210,7 @@ class FamilyParser:
             "in": ("direction", "in"),
             "out": ("direction", "out"),
             "inout": ("direction", "inout"),
-            **{word: (word, True) for word in ("credential", "masked", "cut", "one", "kept")},
-            "malloc": ("allocated", True),
+            **{word: (word, True) for word in ("bare", "credential", "masked", "cut", "one", "kept")},
         }
         while (match := re.match(r"(\w+) ", text)) and match[1] in words:
             key, value = words[match[1]]

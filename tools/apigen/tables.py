@@ -39,7 +39,7 @@ class Tables:
             items.append(f".direction = Direction::{'Out' if d.direction == 'out' else 'InOut'}")
         if indirect:
             items.append(".indirect = true")
-        returned = indirect and d.direction == "out"
+        returned = indirect and d.direction == "out" and not d.bare
         if returned and (form != "Value" or kind in ("Text", "Record")):
             items.append(".allocated = true")
         for mark in ("credential", "masked", "cut", "kept"):
