@@ -334,5 +334,5 @@ class Interface:
         signature = f"{name}({', '.join(d.text for d in parameters)})"
         return (
             hashlib.md5(f"{signature} {request}".encode()).hexdigest(),
-            hashlib.md5(f"{signature} {reply}".encode()).hexdigest(),
+            hashlib.md5(f"{signature} -> {reply}".encode()).hexdigest(),
         )
