@@ -83,11 +83,17 @@ std::string &chosen_root() {
     return *root;
 }
 
+std::filesystem::path home_folder() {
+    if (const char *home = std::getenv("HOME"); home && *home) return home;
+    passwd user, *found = nullptr; // getpwuid would write over what the program itself has asked for
+    std::array<char, 4096> texts;
+    getpwuid_r(getuid(), &user, texts.data(), texts.size(), &found);
+    return found ? user.pw_dir : "/";
+}
+
 std::filesystem::path user_data_folder() {
     if (const char *folder = std::getenv("XDG_DATA_HOME"); folder && *folder == '/') return folder;
-    const char *home = std::getenv("HOME");
-    const passwd *user = home && *home ? nullptr : getpwuid(getuid());
-    return std::filesystem::path(user ? user->pw_dir : home ? home : "/") / ".local/share";
+    return home_folder() / ".local/share";
 }
 
 std::string default_root() {
