@@ -371,7 +371,52 @@ TEST_F(ConnectionTest, ASubscriptionOutlivesItsLinkUntilItIsCanceled) {
     EXPECT_EQ(disconnect(), TANVORO_RESULT_OK);
 }
 
+TEST_F(ConnectionTest, ALinkCutDuringADisconnectChangesNothing) {
+    for (int round = 0; round < 30; round++) {
+        ASSERT_EQ(connect(), TANVORO_RESULT_OK);
+        std::thread cut([&] { server.cut(); });
+        EXPECT_EQ(disconnect(), TANVORO_RESULT_OK);
+        cut.join();
+        EXPECT_TRUE(server.wait_for_connections(0));
+    }
+}
+
 // ---- Reconnecting
+
+TEST_F(ConnectionTest, CallsGoOnWhileTheHandleReconnects) {
+    const ShortSleeps short_sleeps;
+    server.keep_calls(false);
+    TanvoroServerHandle *made = nullptr;
+    Ticket connect;
+    ASSERT_EQ(stay_connected(&made, connect), TANVORO_RESULT_OK);
+    ASSERT_TRUE(connect.counted(1));
+    std::atomic<bool> ended{false};
+    std::atomic<int> answered{0};
+    std::vector<std::thread> callers;
+    for (int i = 0; i < 4; i++)
+        callers.emplace_back([&] {
+            while (!ended) {
+                char *value = nullptr;
+                const TanvoroResult result = FEAT_getFeatureValue(made, "operating system", &value, nullptr);
+                const std::string text = taken(value);
+                if (result == TANVORO_RESULT_OK) {
+                    EXPECT_EQ(text, "Linux");
+                    answered++;
+                } else {
+                    EXPECT_EQ(result, TANVORO_RESULT_CONNECTION_FAILED);
+                }
+            }
+        });
+    for (int round = 1; round <= 20; round++) {
+        const int before = answered;
+        EXPECT_TRUE(eventually([&] { return answered > before + 10; })) << round;
+        server.cut();
+        EXPECT_TRUE(connect.counted(round + 1));
+    }
+    ended = true;
+    for (std::thread &caller : callers) caller.join();
+    EXPECT_EQ(INIT_disconnect(made, nullptr), TANVORO_RESULT_OK);
+}
 
 TEST_F(ConnectionTest, AConnectKeepsItsTextsForTheNextConnection) {
     std::string host = "127.0.0.1", user = "operator", password = "secret", protocol = "fulltrpc";

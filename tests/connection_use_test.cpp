@@ -73,6 +73,29 @@ TEST_F(ConnectedTest, TheConnectionDescribesItself) {
     EXPECT_EQ(INIT_getConnectedAddress(&handle, nullptr), TANVORO_RESULT_OK);
 }
 
+TEST_F(ConnectedTest, TheServerTellsItsFeaturesAndVersions) {
+    server.answer("FEAT_getFeatureOptions", {.serve = [](Call &call) {
+                      call.set("features", {"duplex", "stapler"});
+                      call.set("values", {"yes", "no"});
+                      return TANVORO_RESULT_OK;
+                  }});
+    for (const auto function : {FEAT_getFeatureList, FEAT_getFeatureOptions}) {
+        char **names = nullptr, **values = nullptr;
+        int32_t count = 0;
+        EXPECT_EQ(function(&handle, &names, &values, &count, nullptr), TANVORO_RESULT_OK);
+        ASSERT_GT(count, 1);
+        EXPECT_TRUE(names[0] && values[0]);
+        freeStringList(names, count);
+        freeStringList(values, count);
+    }
+    int32_t major = 0, minor = 0;
+    FEAT_query_api_version(&handle, &major, &minor, nullptr);
+    EXPECT_EQ(std::pair(major, minor), std::pair(2, 3));
+    FEAT_client_api_version(&major, nullptr, nullptr);
+    INIT_client_api_version(nullptr, &minor, nullptr);
+    EXPECT_EQ(std::pair(major, minor), std::pair(2, 3));
+}
+
 TEST_F(ConnectedTest, AConnectionThatIsForcedDownRefusesEverythingButItsEnd) {
     EXPECT_EQ(INIT_forceDisconnect(nullptr), TANVORO_RESULT_GENERAL_FAILURE);
     EXPECT_EQ(INIT_forceDisconnect(&handle), TANVORO_RESULT_OK);
@@ -234,6 +257,23 @@ TEST_F(ConnectedTest, AMonitorEndsWhenItIsCanceledOrCannotConnect) {
     EXPECT_TRUE(server.wait_for_connections(1));
     server.welcome({.refusal = -16});
     EXPECT_EQ(INIT_monitorServer(&handle, 1, 1, nullptr), TANVORO_RESULT_HOST_UNREACHABLE);
+}
+
+TEST_F(ConnectionTest, AMonitorLetsASleepingServerSleep) {
+    const ShortSleeps short_sleeps;
+    const std::string address = own_address();
+    server.listen({.address = address, .port = 8021});
+    server.sleep(true);
+    ASSERT_EQ(INIT_connectToServer(address.c_str(), nullptr, nullptr, &handle, nullptr), TANVORO_RESULT_OK);
+    Ticket monitor;
+    ASSERT_EQ(INIT_monitorServer(&handle, 1, 1, monitor), TANVORO_RESULT_OK);
+    ASSERT_TRUE(server.wait_for_connections(2));
+    std::this_thread::sleep_for(100ms); // many seconds of the monitor's
+    EXPECT_LE(calls("trpc_ping"), 1) << "the news may be slower than the first ping";
+    server.sleep(false);
+    EXPECT_TRUE(server.wait_for_calls("trpc_ping", 3));
+    EXPECT_EQ(monitor.cancel(), TANVORO_RESULT_CANCELED);
+    EXPECT_EQ(disconnect(), TANVORO_RESULT_OK);
 }
 
 // ---- The end of a connection
