@@ -75,7 +75,7 @@ TanvoroResult trpc_blocking_INIT_connectUTF8(const char *hostname, const char *u
                                              int32_t timeout_seconds, int32_t max_tries, uint8_t auto_reconnect,
                                              TanvoroServerHandle **server_handle, TanvoroNBTicket *nbticket) {
     return connect_new_handle({hostname, username, password, application_name, application_key, protocol, port,
-                               trpc_version, timeout_seconds, true},
+                               trpc_version, timeout_seconds, /* utf8 */ true},
                               {max_tries, auto_reconnect != 0}, server_handle, nbticket);
 }
 
@@ -97,7 +97,7 @@ TanvoroResult trpc_blocking_INIT_connectUTF8_auto(const char *hostname, const ch
                                                   uint8_t auto_reconnect, uint8_t,
                                                   TanvoroServerHandle **server_handle, TanvoroNBTicket *nbticket) {
     return connect_domain_user({hostname, username, password, application_name, application_key, protocol, port,
-                                trpc_version, timeout_seconds, true},
+                                trpc_version, timeout_seconds, /* utf8 */ true},
                                {max_tries, auto_reconnect != 0}, server_handle, nbticket);
 }
 

@@ -256,8 +256,8 @@ private:
         return result;
     }
 
-    /// Whether the work must not read the caller's inputs. A program can ask for that on a handle. The functions
-    /// without one are the connects, which may need their inputs for as long as the connection lasts.
+    /// Whether the work must not read the caller's inputs. A program can ask for that on a handle. Among the
+    /// functions without one are the connects, which may need their inputs for as long as the connection lasts.
     bool needs_copies() const noexcept {
         if (function_.checks == Checks::Ticket) return true;
         return function_.checks == Checks::Full && extension_ && extension_->copy_nb_input_buffers;
