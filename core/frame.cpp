@@ -146,11 +146,13 @@ int32_t serve(const Job &job) noexcept {
     return outcome.value.i32;
 }
 
-/// A call that goes on after its caller has got its thread back: it has its own argument block, and copies of the
-/// inputs when the handle asks for them.
+/// A call that goes on after its caller has got its thread back: it has its own argument block, copies of the
+/// inputs when the handle asks for them, and a ticket record of its own, because an abandoned one may serve the
+/// next call.
 struct Detached {
     ArgumentBlock inputs;
     std::vector<Slot> arguments;
+    TanvoroNBTicket ticket;
     Job job;
 };
 
@@ -267,15 +269,18 @@ private:
     /// the ticket goes on naming the server that it named before.
     int32_t start(TanvoroNBTicket *ticket, TanvoroServerHandle *ticket_server) {
         const size_t count = function_.parameters.size();
-        std::unique_ptr<Detached> call(
-            new Detached{{}, {arguments_, arguments_ + count}, {function_, nullptr, traced_, call_id_, false}});
+        std::unique_ptr<Detached> call(new Detached{
+            {}, {arguments_, arguments_ + count}, {-1, server_}, {function_, nullptr, traced_, call_id_, false}});
         if (needs_copies()) {
             call->inputs = ArgumentBlock::snapshot(function_.parameters, arguments_);
             call->arguments.assign(call->inputs.slots(), call->inputs.slots() + count);
         }
+        // Connecting and disconnecting work with the caller's record.
+        if (function_.checks == Checks::Full) call->arguments.back() = slot(&call->ticket);
         call->job.arguments = call->arguments.data();
         const auto run = [](void *state) noexcept {
             const std::unique_ptr<Detached> call(static_cast<Detached *>(state));
+            call->ticket.ticket_id = nb_current_ticket();
             return serve(call->job);
         };
         ticket->server_handle = server_;

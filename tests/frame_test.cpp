@@ -338,6 +338,20 @@ TEST_F(Reconnecting, ACancelEndsTheRepeats) {
     EXPECT_EQ(wait_for(ticket), TANVORO_RESULT_CANCELED);
 }
 
+TEST_F(Reconnecting, AnAbandonedCallHasNothingToDoWithTheNextOneOfItsRecord) {
+    server.answer("JOBM_closeSession", {.result = TANVORO_RESULT_CONNECTION_FAILED, .times = 2});
+    ASSERT_EQ(JOBM_closeSession(&session, &ticket), TANVORO_RESULT_OK);
+    clock.wait_for_pause();
+    EXPECT_EQ(NB_abandon(&ticket), TANVORO_RESULT_OK);
+    const auto work = [](void *) -> TanvoroResult { return TANVORO_RESULT_OK; };
+    ASSERT_EQ(NB_spawn(work, nullptr, &ticket), TANVORO_RESULT_OK);
+    EXPECT_EQ(NB_cancel(&ticket), TANVORO_RESULT_OK);
+    clock_set_speed(1000);
+    EXPECT_TRUE(server.wait_for_calls("JOBM_closeSession", 3));
+    EXPECT_EQ(wait_for(ticket), TANVORO_RESULT_OK);
+    while (nb_server_handle_in_use(&handle, 0) > 0) std::this_thread::yield();
+}
+
 TEST_F(Reconnecting, ACancelReachesTheCallsThatACallMakes) {
     server.answer("JOBM_closeSession", {.result = TANVORO_RESULT_CONNECTION_FAILED});
     const auto work = [](void *session) {
