@@ -20,14 +20,7 @@ void ask(TanvoroSessionHandle *session) {
 }
 
 Exchange recorded_ask(int server_port) {
-    Recorder recorder(server_port);
-    {
-        Client client(recorder.port());
-        Session session(client, JOBM_openSession, JOBM_closeSession);
-        ask(session);
-    }
-    recorder.stop();
-    return recorder.call("JOBM_getJobAttribute");
+    return Recording(server_port, JOBM_openSession, JOBM_closeSession, ask).call("JOBM_getJobAttribute");
 }
 
 /// The same bytes over a bare socket.

@@ -48,4 +48,18 @@ private:
     TanvoroSessionHandle handle_;
 };
 
+/// What the library says when it does something in a session of its own.
+class Recording : public Recorder {
+public:
+    template <class Work>
+    Recording(int server_port, Session::Open open, Session::Close close, Work work) : Recorder(server_port) {
+        {
+            Client client(port());
+            Session session(client, open, close);
+            work(session);
+        }
+        stop();
+    }
+};
+
 } // namespace tanvoro::bench

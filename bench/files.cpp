@@ -14,8 +14,6 @@ namespace tanvoro::bench {
 
 namespace {
 
-constexpr int32_t piece_size = 131072;
-
 /// A folder that is removed with everything in it.
 class TemporaryFolder {
 public:
@@ -57,110 +55,167 @@ private:
 /// What the file is uploaded as. The server answers the pieces without keeping them.
 constexpr char uploaded_file[] = "/harddisk0/upload";
 
-/// Sends a file in frames like one that was recorded with such a piece: its offset (int64), its length (uint32),
-/// the piece itself, and behind it the name of the file and the session.
-void upload(const BareSocket &socket, const std::string &name, const Exchange &recorded) {
-    constexpr size_t behind = sizeof(uint32_t) + std::size(uploaded_file) - 1 + sizeof(int32_t);
+/// How the library sends a file: a frame for each piece.
+struct Pieces {
+    int32_t size;
+    size_t behind; // bytes of the frame that follow the piece
+    bool offsets;  // an offset (int64) stands in front of the piece's length (uint32)
+};
+constexpr size_t session_size = sizeof(int32_t);
+constexpr Pieces file_pieces = {131072, sizeof(uint32_t) + std::size(uploaded_file) - 1 + session_size, true};
+constexpr Pieces print_data_pieces = {262144, session_size, false};
+
+/// Sends a file in frames like the recorded one.
+void send_file(const BareSocket &socket, const std::string &name, const Pieces &pieces, const Exchange &recorded) {
     const LocalFile file(name, O_RDONLY);
     std::string frame = recorded.request, reply = recorded.reply;
-    char *const piece = frame.data() + frame.size() - behind - piece_size;
-    for (int64_t offset = 0; ::pread(file.descriptor(), piece, piece_size, offset) == piece_size;
-         offset += piece_size) {
-        std::memcpy(piece - sizeof(uint32_t) - sizeof offset, &offset, sizeof offset);
+    char *const piece = frame.data() + frame.size() - pieces.behind - pieces.size;
+    for (int64_t offset = 0; ::pread(file.descriptor(), piece, pieces.size, offset) == pieces.size;
+         offset += pieces.size) {
+        if (pieces.offsets) std::memcpy(piece - sizeof(uint32_t) - sizeof offset, &offset, sizeof offset);
         socket.send(frame);
         socket.receive(reply.data(), reply.size()); // nothing when the pieces are pushed
     }
 }
 
-/// Asks for a file in requests like one that was recorded. The offset (int64) is followed by a byte, the name of
-/// the file and the session; in the reply the piece is the last thing.
-void download(const BareSocket &socket, const std::string &name, int64_t size, const Exchange &recorded) {
-    constexpr size_t behind = 1 + sizeof(uint32_t) + std::size(remote_file) - 1 + sizeof(int32_t);
+/// Asks for a file in requests like the recorded one. The offset (int64) is followed by a byte, the name of the
+/// file and the session; in the reply the piece is the last thing.
+void receive_file(const BareSocket &socket, const std::string &name, int64_t size, const Exchange &recorded) {
+    constexpr size_t behind = 1 + sizeof(uint32_t) + std::size(remote_file) - 1 + session_size;
     const LocalFile file(name, O_CREAT | O_TRUNC | O_WRONLY);
     std::string request = recorded.request, reply = recorded.reply;
-    for (int64_t offset = 0; offset < size; offset += piece_size) {
+    for (int64_t offset = 0; offset < size; offset += file_pieces.size) {
         std::memcpy(request.data() + request.size() - behind - sizeof offset, &offset, sizeof offset);
         socket.send(request);
         socket.receive(reply.data(), reply.size());
-        if (::write(file.descriptor(), reply.data() + reply.size() - piece_size, piece_size) != piece_size)
+        if (::write(file.descriptor(), reply.data() + reply.size() - file_pieces.size, file_pieces.size) !=
+            file_pieces.size)
             throw std::system_error(errno, std::generic_category(), name);
     }
 }
 
-/// The exchanges of a transfer, as the library makes them.
-struct Recorded {
-    Exchange greeting, written, pushed, read, last;
+TanvoroResult open_print_data(TanvoroServerHandle *server, TanvoroSessionHandle *session, TanvoroNBTicket *ticket) {
+    return DL_openSession(server, "print", "data", "bench", session, ticket);
+}
 
-    Recorded(int server_port, const std::string &piece, int32_t session_id) {
-        Recorder recorder(server_port);
-        {
-            Client client(recorder.port());
-            Session session(client, FT_openSession, FT_closeSession);
-            require(FT_pushFile(session, piece.c_str(), uploaded_file, nullptr));
-            require(FT_putFile(session, piece.c_str(), uploaded_file, nullptr));
-            std::vector<char> room(piece_size);
-            int32_t length = piece_size;
-            require(FT_read64(session, remote_file, room.data(), 0, &length, nullptr));
-        }
-        recorder.stop();
-        greeting = recorder.greeting();
-        pushed = recorder.call("FT_pushBuffer64");
-        written = recorder.call("FT_write64");
-        read = recorder.call("FT_read64");
-        last = recorder.call("FT_checkError");
-        // The session of the recording is closed. A session stands at the end of a request.
-        for (std::string *request : {&written.request, &pushed.request, &read.request, &last.request})
-            std::memcpy(request->data() + request->size() - sizeof session_id, &session_id, sizeof session_id);
+/// A session of the library and a bare connection that stands in for it.
+class Rivals {
+public:
+    Rivals(int server_port, Session::Open open, Session::Close close, const Recording &recording)
+        : client_(server_port), session_(client_, open, close), recording_(recording),
+          socket_(connect_to(server_port)) {
+        socket_.exchange(recording.greeting());
     }
-};
 
-} // namespace
+    TanvoroSessionHandle *session() noexcept { return session_; }
+    const BareSocket &socket() const noexcept { return socket_; }
 
-void measure_files(const Setting &setting) {
-    const int rounds = setting.quick ? 3 : 6;
-    const TemporaryFolder folder(setting.file_size);
-    const std::string piece = folder.name("piece"), large = folder.name("large"), copy = folder.name("copy");
-    std::filesystem::resize_file((LocalFile(piece, O_CREAT | O_WRONLY), piece), piece_size);
-    std::filesystem::resize_file((LocalFile(large, O_CREAT | O_WRONLY), large), setting.file_size);
+    /// A recorded call as one of this session. The session stands at the end of a request.
+    Exchange call(const char *procedure) const {
+        Exchange call = recording_.call(procedure);
+        const int32_t id = session_.id();
+        std::memcpy(call.request.data() + call.request.size() - sizeof id, &id, sizeof id);
+        return call;
+    }
 
-    Client client(setting.server_port);
-    Session session(client, FT_openSession, FT_closeSession);
-    const Recorded recorded(setting.server_port, piece, session.id());
-    BareSocket baseline = connect_to(setting.server_port);
-    baseline.exchange(recorded.greeting);
-
-    const auto compare = [&](const std::string &what, auto library, auto bare) {
+    /// Compares the throughput of a transfer and watches the library's memory. `confirm` is a call that the server
+    /// answers once it has read everything before.
+    template <class Library, class Baseline>
+    void compare(const Setting &setting, const std::string &what, const char *confirm, Library library,
+                 Baseline baseline) {
+        const Exchange confirmation = call(confirm);
         double extra = 0;
         const double ratio = times_as_long(
-            rounds,
+            setting.quick ? 3 : 6,
             [&] {
-                forget_peak();
-                const double before = resident_memory();
+                const ExtraMemory memory;
                 const Stopwatch watch;
-                require(library());
-                require(FT_checkError(session, nullptr)); // answered once the server has read everything
+                library();
                 const double seconds = watch.seconds();
-                extra = std::max(extra, peak_memory() - before);
+                extra = std::max(extra, memory.peak());
                 return seconds;
             },
             [&] {
                 const Stopwatch watch;
-                bare();
-                baseline.exchange(recorded.last);
+                baseline();
+                socket_.exchange(confirmation);
                 return watch.seconds();
             });
         print_at_least("Throughput of " + what + ", against a bare loop", 1 / ratio, 0.7);
         print_at_most("Extra memory of it, in MiB", extra / 1024, 8);
+    }
+
+private:
+    Client client_;
+    Session session_;
+    const Recording &recording_;
+    BareSocket socket_;
+};
+
+/// A file of zeros, which needs no room on the disk.
+std::string make_file(const std::string &name, int64_t size) {
+    const LocalFile file(name, O_CREAT | O_WRONLY);
+    std::filesystem::resize_file(name, static_cast<uintmax_t>(size));
+    return name;
+}
+
+} // namespace
+
+void measure_files(const Setting &setting) {
+    const TemporaryFolder folder(setting.file_size);
+    const std::string piece = make_file(folder.name("piece"), file_pieces.size);
+    const std::string large = make_file(folder.name("large"), setting.file_size);
+    const std::string copy = folder.name("copy");
+
+    const Recording recording(setting.server_port, FT_openSession, FT_closeSession,
+                              [&](TanvoroSessionHandle *session) {
+                                  require(FT_putFile(session, piece.c_str(), uploaded_file, nullptr));
+                                  require(FT_pushFile(session, piece.c_str(), uploaded_file, nullptr));
+                                  std::vector<char> room(file_pieces.size);
+                                  int32_t length = file_pieces.size;
+                                  require(FT_read64(session, remote_file, room.data(), 0, &length, nullptr));
+                              });
+    Rivals rivals(setting.server_port, FT_openSession, FT_closeSession, recording);
+    const Exchange written = rivals.call("FT_write64"), pushed = rivals.call("FT_pushBuffer64"),
+                   read = rivals.call("FT_read64");
+
+    rivals.compare(
+        setting, "an upload, written", "FT_checkError",
+        [&] { require(FT_putFile(rivals.session(), large.c_str(), uploaded_file, nullptr)); },
+        [&] { send_file(rivals.socket(), large, file_pieces, written); });
+    rivals.compare(
+        setting, "an upload, pushed", "FT_checkError",
+        [&] {
+            require(FT_pushFile(rivals.session(), large.c_str(), uploaded_file, nullptr));
+            require(FT_checkError(rivals.session(), nullptr));
+        },
+        [&] { send_file(rivals.socket(), large, file_pieces, pushed); });
+    rivals.compare(
+        setting, "a download", "FT_checkError",
+        [&] { require(FT_getFile(rivals.session(), remote_file, copy.c_str(), nullptr)); },
+        [&] { receive_file(rivals.socket(), copy, setting.file_size, read); });
+}
+
+void measure_print_data(const Setting &setting) {
+    const TemporaryFolder folder(0);
+    const std::string piece = make_file(folder.name("piece"), print_data_pieces.size);
+    const std::string large = make_file(folder.name("large"), setting.file_size);
+
+    const auto compare = [&](int server_port, const std::string &what, const char *procedure) {
+        const auto send = [](TanvoroSessionHandle *session, const std::string &file) {
+            require(DL_writeFile(session, file.c_str(), nullptr));
+            require(DL_checkError(session, nullptr));
+        };
+        const Recording recording(server_port, open_print_data, DL_closeSession,
+                                  [&](TanvoroSessionHandle *session) { send(session, piece); });
+        Rivals rivals(server_port, open_print_data, DL_closeSession, recording);
+        const Exchange sent = rivals.call(procedure);
+        rivals.compare(
+            setting, what, "DL_checkError", [&] { send(rivals.session(), large); },
+            [&] { send_file(rivals.socket(), large, print_data_pieces, sent); });
     };
-    compare(
-        "an upload, written", [&] { return FT_putFile(session, large.c_str(), uploaded_file, nullptr); },
-        [&] { upload(baseline, large, recorded.written); });
-    compare(
-        "an upload, pushed", [&] { return FT_pushFile(session, large.c_str(), uploaded_file, nullptr); },
-        [&] { upload(baseline, large, recorded.pushed); });
-    compare(
-        "a download", [&] { return FT_getFile(session, remote_file, copy.c_str(), nullptr); },
-        [&] { download(baseline, copy, setting.file_size, recorded.read); });
+    compare(setting.old_server_port, "print data, written", "DL_writeBuffer");
+    compare(setting.server_port, "print data, pushed", "DL_pushBuffer");
 }
 
 } // namespace tanvoro::bench

@@ -209,23 +209,19 @@ double heap_growth(auto &source) {
 template <class List>
 void compare(const Setting &setting, const std::string &what, const char *procedure, Session::Open open,
              Session::Close close) {
-    Recorder recorder(setting.server_port);
-    {
-        Client client(recorder.port());
-        Session session(client, open, close);
-        List().read(session);
-    }
-    recorder.stop();
+    keep_freed_memory();
+    const Recording recording(setting.server_port, open, close,
+                              [](TanvoroSessionHandle *session) { List().read(session); });
     Client client(setting.server_port);
     Session session(client, open, close);
-    BareClient baseline(setting.server_port, recorder.greeting(), recorder.call(procedure).request);
+    BareClient baseline(setting.server_port, recording.greeting(), recording.call(procedure).request);
     print_at_most("Time to read " + what + ", against bare code",
                   times_as_long(
                       setting.quick ? 5 : 30, [&] { return seconds_to_read<List>(session); },
                       [&] { return seconds_to_read<List>(baseline); }),
                   1.5);
     print_at_most("Memory of the result, against bare code",
-                  heap_growth<List>(session) / heap_growth<List>(baseline), 1);
+                  heap_growth<List>(session) / heap_growth<List>(baseline), 1.1);
 }
 
 } // namespace

@@ -22,7 +22,7 @@ struct Measurement {
 constexpr Measurement measurements[] = {
     {"call", measure_call}, {"threads", measure_threads}, {"allocations", measure_allocations},
     {"idle", measure_idle}, {"tickets", measure_tickets}, {"attributes", measure_attributes},
-    {"jobs", measure_jobs}, {"files", measure_files},
+    {"jobs", measure_jobs}, {"files", measure_files},     {"print-data", measure_print_data},
 };
 
 int usage() {
@@ -38,6 +38,7 @@ void run(const std::vector<std::string> &names, bool quick) {
     Setting setting{.file_size = int64_t{quick ? 64 : 1024} << 20, .quick = quick};
     const PrintServer server(setting.file_size);
     setting.server_port = server.port();
+    setting.old_server_port = server.old_port();
     for (const Measurement &measurement : measurements)
         if (names.empty() || std::ranges::count(names, measurement.name) > 0) measurement.take(setting);
 

@@ -89,12 +89,19 @@ double resident_memory() {
     return process_status("VmRSS");
 }
 
-double peak_memory() {
-    return process_status("VmHWM");
+ExtraMemory::ExtraMemory() {
+    ::malloc_trim(0);
+    std::ofstream("/proc/self/clear_refs") << "5"; // forgets the peak
+    before_ = resident_memory();
 }
 
-void forget_peak() {
-    std::ofstream("/proc/self/clear_refs") << "5";
+double ExtraMemory::peak() const {
+    return process_status("VmHWM") - before_;
+}
+
+void keep_freed_memory() {
+    ::mallopt(M_TRIM_THRESHOLD, 1 << 30);
+    ::mallopt(M_MMAP_THRESHOLD, 32 << 20);
 }
 
 // ---- The table

@@ -45,10 +45,19 @@ double times_as_long(int rounds, Library library, Baseline baseline) {
 void print_at_most(const std::string &what, double figure, double limit);
 void print_at_least(const std::string &what, double figure, double limit);
 
-/// This process's memory in KiB, as it is now and at its highest since the last call of forget_peak().
-double resident_memory();
-double peak_memory();
-void forget_peak();
+/// Has the allocator keep what is freed, so that nobody has to wait for pages that somebody else has given back.
+void keep_freed_memory();
+
+/// The most memory that the process has taken, in KiB, beyond what it needed when this object was made.
+class ExtraMemory {
+public:
+    ExtraMemory();
+    double peak() const;
+
+private:
+    double before_;
+};
+double resident_memory(); // in KiB
 
 /// Watches the heap while it lives, in all threads.
 class HeapWatch {

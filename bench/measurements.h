@@ -7,6 +7,7 @@ namespace tanvoro::bench {
 
 struct Setting {
     int server_port = 0;
+    int old_server_port = 0; // a server that has to answer print data
     int64_t file_size = 0;
     bool quick = false; // fewer rounds
 };
@@ -19,5 +20,6 @@ void measure_tickets(const Setting &setting);
 void measure_attributes(const Setting &setting);
 void measure_jobs(const Setting &setting);
 void measure_files(const Setting &setting);
+void measure_print_data(const Setting &setting);
 
 } // namespace tanvoro::bench

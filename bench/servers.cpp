@@ -4,6 +4,7 @@
 #include "print_server/attributes.h"
 #include "print_server/files.h"
 #include "print_server/jobs.h"
+#include "print_server/print_data.h"
 
 #include <csignal>
 #include <sys/epoll.h>
@@ -50,19 +51,37 @@ FileContent zeros(int64_t size) {
     return content;
 }
 
+/// Has the server send what it has said the first time, so that its work hides nobody's.
+void prepare(Server &server, std::initializer_list<const char *> procedures) {
+    for (const char *procedure : procedures) server.answer(procedure, {.prepared = true});
+}
+
+struct Ports {
+    int server = 0;
+    int old_server = 0;
+};
+
 [[noreturn]] void serve(int64_t file_size, int port_pipe) {
-    Server server;
-    server.keep_calls(false);
-    server.accounts.add("guest", "");
-    fill(server.add<Jobs>());
-    fill(server.add<Attributes>());
-    server.add<Files>().put(remote_file, zeros(file_size));
-    for (const char *procedure : {"JOBM_getJobAttribute", "JOBM_getJobListWithSelectedAttributes",
-                                  "ATTR_getAttributeKeysEx", "FT_write64", "FT_pushBuffer64"})
-        server.answer(procedure, {.prepared = true});
+    Server server, old_server;
+    for (Server *each : {&server, &old_server}) {
+        each->keep_calls(false);
+        each->accounts.add("guest", "");
+        Jobs &jobs = each->add<Jobs>();
+        Files &files = each->add<Files>();
+        each->add<PrintData>(jobs, files);
+        prepare(*each, {"DL_writeBuffer", "DL_pushBuffer"});
+        if (each == &old_server) break;
+        fill(jobs);
+        fill(each->add<Attributes>());
+        files.put(remote_file, zeros(file_size));
+    }
+    prepare(server, {"JOBM_getJobAttribute", "JOBM_getJobListWithSelectedAttributes", "ATTR_getAttributeKeysEx",
+                     "FT_write64", "FT_pushBuffer64"});
     server.answer(slow_procedure, {.delay = std::chrono::seconds(1)});
-    const int port = server.port();
-    if (::write(port_pipe, &port, sizeof port) != sizeof port) ::_exit(1);
+    old_server.answer("DL_query_api_version", {.serve = outputs("major_version", 1, "minor_version", 4)});
+
+    const Ports ports = {server.port(), old_server.port()};
+    if (::write(port_pipe, &ports, sizeof ports) != sizeof ports) ::_exit(1);
     for (;;) ::pause();
 }
 
@@ -104,8 +123,11 @@ PrintServer::PrintServer(int64_t file_size) {
     process_ = begin_process();
     if (process_ == 0) serve(file_size, port_pipe[1]);
     ::close(port_pipe[1]);
-    const bool works = ::read(port_pipe[0], &port_, sizeof port_) == sizeof port_;
+    Ports ports;
+    const bool works = ::read(port_pipe[0], &ports, sizeof ports) == sizeof ports;
     ::close(port_pipe[0]);
+    port_ = ports.server;
+    old_port_ = ports.old_server;
     if (!works) throw std::runtime_error("the print server did not start");
 }
 

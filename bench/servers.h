@@ -41,6 +41,11 @@ protected:
 class PrintServer : public ServerProcess {
 public:
     explicit PrintServer(int64_t file_size);
+    /// Here print data has to be written, because it cannot be pushed.
+    int old_port() const noexcept { return old_port_; }
+
+private:
+    int old_port_ = 0;
 };
 
 /// One thread that sends the same reply for each request of its clients.
