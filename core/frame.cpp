@@ -107,8 +107,8 @@ Outcome work(const Function &function, const Slot *arguments, bool own_ticket) {
                                                     : attempt(function, arguments);
         if (once) return outcome;
         if (!own_ticket && nb_is_canceled(ticket)) outcome.value = slot(TANVORO_RESULT_CANCELED);
-        const bool late = limit > 0 && tanvoro_core_time(nullptr) - start > limit;
-        if (outcome.value.i32 != TANVORO_RESULT_CONNECTION_FAILED || !repeats || late || !repetition.allowed())
+        const auto late = [&] { return limit > 0 && tanvoro_core_time(nullptr) - start > limit; };
+        if (outcome.value.i32 != TANVORO_RESULT_CONNECTION_FAILED || !repeats || late() || !repetition.allowed())
             return outcome;
         if (nb_is_canceled(ticket)) return failed(function, TANVORO_RESULT_CANCELED); // or one that it works for
         Sleep(retry_pause);

@@ -37,8 +37,9 @@ FingerprintTable::FingerprintTable(std::string_view text) {
 
 int32_t FingerprintTable::compare(const Procedure &procedure) const noexcept {
     if (entries_.empty() || !procedure.first_fingerprint || !procedure.second_fingerprint) return -2;
-    auto entry = std::ranges::lower_bound(entries_, hash(procedure.name), {}, &Entry::name);
-    if (entry == entries_.end() || entry->name != hash(procedure.name)) return -2;
+    const size_t name = hash(procedure.name);
+    auto entry = std::ranges::lower_bound(entries_, name, {}, &Entry::name);
+    if (entry == entries_.end() || entry->name != name) return -2;
     return entry->fingerprints == hash(procedure.first_fingerprint, procedure.second_fingerprint);
 }
 

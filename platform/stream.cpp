@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <arpa/inet.h>
+#include <array>
 #include <cerrno>
 #include <netinet/in.h>
 #include <fcntl.h>
@@ -72,11 +73,24 @@ bool Stream::send(Pieces pieces) noexcept {
         iovec parts[4];
         msghdr message{};
         message.msg_iov = parts;
+        size_t size = 0;
         for (const auto &piece : pieces)
-            if (!piece.empty() && message.msg_iovlen < std::size(parts))
+            if (!piece.empty() && message.msg_iovlen < std::size(parts)) {
                 parts[message.msg_iovlen++] = {const_cast<uint8_t *>(piece.data()), piece.size()};
-        if (message.msg_iovlen == 0) return true;
-        ssize_t count = ::sendmsg(socket_.get(), &message, MSG_DONTWAIT | MSG_NOSIGNAL);
+                size += piece.size();
+            }
+        if (size == 0) return true;
+        constexpr int flags = MSG_DONTWAIT | MSG_NOSIGNAL;
+        ssize_t count;
+        if (std::array<uint8_t, 1024> together; size <= together.size()) {
+            // To join a few bytes takes less time than to have the system read a list.
+            uint8_t *end = together.data();
+            for (size_t i = 0; i < message.msg_iovlen; ++i)
+                end = static_cast<uint8_t *>(::mempcpy(end, parts[i].iov_base, parts[i].iov_len));
+            count = ::send(socket_.get(), together.data(), size, flags);
+        } else {
+            count = ::sendmsg(socket_.get(), &message, flags);
+        }
         if (count < 0) {
             if (errno == EINTR) continue;
             return errno == EAGAIN || errno == EWOULDBLOCK;
