@@ -48,8 +48,7 @@ Outcome pack(const Call &call, int32_t result) {
 
 } // namespace
 
-Outcome ServerState::serve(const Request &request, int32_t con_handle, const Procedure *procedure,
-                           ScriptEntry *entry) {
+Outcome ServerState::serve(const Request &request, int32_t con_handle, ScriptEntry *entry) {
     const ScriptedAnswer *scripted = entry ? &entry->answer : nullptr;
     if (scripted) {
         if (scripted->unknown) return {.kind = Outcome::Kind::NoSuchProcedure};
@@ -58,6 +57,7 @@ Outcome ServerState::serve(const Request &request, int32_t con_handle, const Pro
         if (entry->reply) return {.body = entry->reply};
     }
     try {
+        const Procedure *procedure = find_procedure(request.procedure);
         ArgumentBlock arguments;
         const std::span<const uint8_t> bytes = request.body.bytes();
         if (procedure && trpc_client_trpc_sscanf_with_alloc_tail(bytes, procedure->parameters, arguments) != 0)

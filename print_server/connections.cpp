@@ -132,7 +132,7 @@ void ServerState::answer(const ConnectionPointer &connection, const Request &req
     for (const ScriptedAnswer::Progress &progress : scripted.progress)
         connection->end->progress(request.id, progress.percent, progress.count_increment);
 
-    Outcome outcome = serve(request, con_handle, find_procedure(request.procedure), entry.get());
+    Outcome outcome = serve(request, con_handle, entry.get());
     if (request.one_way) outcome.kind = Outcome::Kind::Nothing;
     if (!scripted.held && scripted.delay.count() == 0) {
         deliver(*connection->end, request.id, outcome, scripted);

@@ -51,7 +51,7 @@ int32_t ServerState::serve_in_process(const Procedure &procedure, const Slot *ar
     if (failure != 0)
         return failure == codec_null_input ? TANVORO_RESULT_PARAMETER_MAY_NOT_BE_NULL : TANVORO_RESULT_BAD_PARAM;
     const ScriptEntryPointer entry = receive(request, -1);
-    const Outcome outcome = serve(request, -1, &procedure, entry.get());
+    const Outcome outcome = serve(request, -1, entry.get());
     if (outcome.kind != Outcome::Kind::Reply) return TANVORO_RESULT_FUNCTION_NOT_AVAILABLE;
 
     int32_t result = TANVORO_RESULT_OK;

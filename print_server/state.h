@@ -96,7 +96,7 @@ struct ServerState {
     // calls.cpp
     /// Notes the call and finds what the script says about it (NULL: nothing).
     ScriptEntryPointer receive(const Request &request, int32_t con_handle);
-    Outcome serve(const Request &request, int32_t con_handle, const Procedure *procedure, ScriptEntry *entry);
+    Outcome serve(const Request &request, int32_t con_handle, ScriptEntry *entry);
     /// The result of the call; none when there is no such procedure.
     std::optional<int32_t> run(Call &call, const std::string &name, const ScriptedAnswer *scripted);
 
