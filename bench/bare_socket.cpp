@@ -30,8 +30,6 @@ sockaddr_in loopback(int port) {
 void prepare(int descriptor) {
     const int on = 1;
     check(::setsockopt(descriptor, IPPROTO_TCP, TCP_NODELAY, &on, sizeof on), "setsockopt");
-    const timeval patience{.tv_sec = 20}; // so that a mistake does not hang
-    check(::setsockopt(descriptor, SOL_SOCKET, SO_RCVTIMEO, &patience, sizeof patience), "setsockopt");
 }
 
 FrameHeader header_of(std::string_view frame) {
