@@ -28,9 +28,9 @@ struct Request : Buffer {
     }
 };
 
-bool carries_secret(Fields parameters) noexcept {
-    return std::ranges::any_of(parameters,
-                               [](const Field &f) { return f.credential && f.direction != Direction::Out; });
+/// A server gives a secret only to a call that came sealed.
+bool exchanges_secret(Fields parameters) noexcept {
+    return std::ranges::any_of(parameters, &Field::credential);
 }
 
 /// A session that a call opens belongs to the call's connection as soon as the server has answered.
@@ -85,7 +85,7 @@ Outcome call_remote(const Function &function, const Slot *arguments) {
     const char *fingerprint = fingerprint_for(server, procedure);
     if (!fingerprint) return failed(TANVORO_RESULT_FUNCTION_NOT_COMPATIBLE);
 
-    Request request(carries_secret(procedure.parameters));
+    Request request(exchanges_secret(procedure.parameters));
     Buffer reply;
     int32_t code = trpc_client_trpc_sprintf(request, procedure.parameters, arguments);
     if (code == codec_null_input) return failed(TANVORO_RESULT_PARAMETER_MAY_NOT_BE_NULL);
