@@ -33,17 +33,22 @@ struct Lookup {
     std::optional<int> error;
     std::vector<Address> addresses;
 
-    int ask(int flags) {
+    /// Gives an error of getaddrinfo, or 0.
+    int ask(int flags) noexcept {
         addrinfo hints{};
         hints.ai_socktype = SOCK_STREAM;
         hints.ai_flags = AI_NUMERICSERV | flags;
         addrinfo *found = nullptr;
         int result = ::getaddrinfo(host.c_str(), port.c_str(), &hints, &found);
         std::unique_ptr<addrinfo, decltype(&::freeaddrinfo)> owner(result == 0 ? found : nullptr, &::freeaddrinfo);
-        for (addrinfo *info = owner.get(); info; info = info->ai_next) {
-            Address &address = addresses.emplace_back();
-            std::memcpy(&address.bytes, info->ai_addr, info->ai_addrlen);
-            address.length = info->ai_addrlen;
+        try {
+            for (addrinfo *info = owner.get(); info; info = info->ai_next) {
+                Address &address = addresses.emplace_back();
+                std::memcpy(&address.bytes, info->ai_addr, info->ai_addrlen);
+                address.length = info->ai_addrlen;
+            }
+        } catch (const std::bad_alloc &) {
+            return EAI_MEMORY;
         }
         return result;
     }

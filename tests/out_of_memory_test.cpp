@@ -1,0 +1,186 @@
+// A program that runs out of memory in the middle of anything: its calls fail with a result, nothing ends or hangs
+// the program, and once there is memory again everything works.
+#include "print_server/jobs.h"
+#include "print_server/server.h"
+#include <tanvoro/tanvoro.h>
+
+#include <gtest/gtest.h>
+
+#include <atomic>
+#include <cerrno>
+#include <cstdlib>
+#include <new>
+#include <openssl/crypto.h>
+#include <sys/wait.h>
+#include <unistd.h>
+
+namespace {
+
+std::atomic<int> blocks_left{INT32_MAX};
+std::atomic<int> blocks_refused{0};
+std::atomic<bool> others_get_theirs{false}; // only one block is refused, not all that follow
+std::atomic<bool> openssl_too{false};       // it asks for thousands of blocks
+
+bool refused() noexcept {
+    const int left = blocks_left.load(std::memory_order_relaxed) == INT32_MAX ? INT32_MAX : blocks_left--;
+    if (left > 0 || (left < 0 && others_get_theirs)) return false;
+    ++blocks_refused;
+    errno = ENOMEM;
+    return true;
+}
+
+} // namespace
+
+#if defined(__SANITIZE_ADDRESS__) || defined(__SANITIZE_THREAD__)
+// The sanitizers have heaps of their own, so here only C++ code runs out of memory.
+void *operator new(size_t size, const std::nothrow_t &) noexcept {
+    return refused() ? nullptr : std::malloc(size);
+}
+void *operator new(size_t size) {
+    if (void *block = operator new(size, std::nothrow)) return block;
+    throw std::bad_alloc();
+}
+[[gnu::noinline]] void operator delete(void *block) noexcept {
+    std::free(block);
+}
+[[gnu::noinline]] void operator delete(void *block, size_t) noexcept {
+    std::free(block);
+}
+#else
+extern "C" {
+void *__libc_malloc(size_t size);
+void *__libc_calloc(size_t count, size_t size);
+void *__libc_realloc(void *block, size_t size);
+
+TANVORO_API void *malloc(size_t size) {
+    return refused() ? nullptr : __libc_malloc(size);
+}
+TANVORO_API void *calloc(size_t count, size_t size) {
+    return refused() ? nullptr : __libc_calloc(count, size);
+}
+TANVORO_API void *realloc(void *block, size_t size) {
+    return refused() ? nullptr : __libc_realloc(block, size);
+}
+}
+
+const int openssl_heap = CRYPTO_set_mem_functions(
+    [](size_t size, const char *, int) { return openssl_too ? malloc(size) : __libc_malloc(size); },
+    [](void *block, size_t size, const char *, int) {
+        return openssl_too ? realloc(block, size) : __libc_realloc(block, size);
+    },
+    [](void *block, const char *, int) { free(block); });
+#endif
+
+namespace tanvoro {
+namespace {
+
+/// A print server that has memory, because it is another process.
+class ServerProcess {
+public:
+    ServerProcess() {
+        int from_server[2], to_server[2];
+        if (pipe(from_server) != 0 || pipe(to_server) != 0) std::abort();
+        process_ = fork();
+        if (process_ == 0) {
+            close(to_server[1]);
+            Server server;
+            server.accounts.add("operator", "secret");
+            server.add<Jobs>().add({{"title", "Menu"}});
+            port_ = server.port();
+            char end;
+            if (write(from_server[1], &port_, sizeof port_) != sizeof port_ || read(to_server[0], &end, 1) < 0)
+                std::abort();
+            _exit(0);
+        }
+        close(to_server[0]);
+        end_ = to_server[1];
+        if (read(from_server[0], &port_, sizeof port_) != sizeof port_) std::abort();
+    }
+    ~ServerProcess() {
+        close(end_);
+        waitpid(process_, nullptr, 0);
+    }
+
+    int port() const noexcept { return port_; }
+
+private:
+    pid_t process_;
+    int end_;
+    int port_ = 0;
+};
+
+/// What a program does with a server, from the first to the last call. Gives the first result that is not OK.
+TanvoroResult visit(int port) {
+    TanvoroServerHandle server;
+    TanvoroResult first =
+        INIT_connectToNonStandardServer("no such host", nullptr, nullptr, nullptr, port, -1, 10, &server, nullptr);
+    if (first != TANVORO_RESULT_HOST_NOT_FOUND) return first;
+    first =
+        INIT_connectToNonStandardServer("127.0.0.1", "operator", "secret", nullptr, port, -1, 10, &server, nullptr);
+    if (first != TANVORO_RESULT_OK) return first;
+    const auto note = [&](TanvoroResult result) {
+        if (first == TANVORO_RESULT_OK) first = result;
+        return result == TANVORO_RESULT_OK;
+    };
+
+    TanvoroSessionHandle session;
+    if (note(JOBM_openSession(&server, &session, nullptr))) {
+        TanvoroNBTicket events, number;
+        NB_zero(&events);
+        NB_zero(&number);
+        const bool subscribed = note(JOBM_getEventsEx(
+            &session, 1, [](TanvoroJobEvent *, void *) {}, nullptr, &events));
+
+        char id[TANVORO_JOB_ID_MAX];
+        char *ids[] = {id};
+        TanvoroAttributes **jobs = nullptr;
+        int32_t count = 1, jobs_there = 0;
+        if (note(JOBM_getJobListWithAttributes(&session, 0, 1, ids, &jobs, &count, nullptr))) {
+            for (int32_t i = 0; i < count; ++i) freeTanvoroAttributes(jobs[i]);
+            tanvoro_free(jobs);
+        }
+        if (note(JOBM_getNumJobs(&session, &jobs_there, &number))) {
+            TanvoroResult result = TANVORO_RESULT_PENDING;
+            note(NB_blockAndCheck(&number, &result));
+            note(result);
+            note(NB_destroy(&number));
+        }
+        if (note(INIT_encrypt(&server, nullptr)))
+            note(JOBM_setJobAttribute(&session, id, "title", "List", nullptr));
+        if (subscribed) note(NB_cancel_block_destroy(&events));
+        note(JOBM_closeSession(&session, nullptr));
+    }
+    // The handle lives on the stack, so it must be free of its connection in the end.
+    if (!note(INIT_disconnectFromServer(&server, nullptr))) {
+        blocks_left = INT32_MAX;
+        INIT_disconnectFromServer(&server, nullptr);
+    }
+    return first;
+}
+
+TEST(OutOfMemory, FailsCallsAndNothingElse) {
+    const ServerProcess server;
+    ASSERT_EQ(visit(server.port()), TANVORO_RESULT_OK);
+    const struct {
+        bool others_get_theirs, openssl_too;
+        int step;
+    } ways[] = {{true, false, 1}, {false, false, 1}, {true, true, 41}, {false, true, 41}};
+    for (const auto &way : ways) {
+        others_get_theirs = way.others_get_theirs;
+        openssl_too = way.openssl_too;
+        int failures = 0;
+        for (int blocks = 0;; blocks += way.step) {
+            blocks_refused = 0;
+            blocks_left = blocks;
+            const TanvoroResult result = visit(server.port());
+            blocks_left = INT32_MAX;
+            failures += result != TANVORO_RESULT_OK;
+            if (blocks_refused == 0) break;
+        }
+        EXPECT_GT(failures, 20);
+        EXPECT_EQ(visit(server.port()), TANVORO_RESULT_OK);
+    }
+}
+
+} // namespace
+} // namespace tanvoro
