@@ -1,5 +1,7 @@
 #include "platform/tls.h"
 
+#include "platform/thread.h"
+
 #include <algorithm>
 #include <arpa/inet.h>
 #include <array>
@@ -72,16 +74,20 @@ void certify_itself(SSL_CTX *context) {
 
 TlsContext checking_client() {
     // A trust store is large, so connections share it for as long as the environment names the same one.
-    static std::mutex mutex;
-    static auto *former = new std::pair<std::string, TlsContext>;
+    struct Former {
+        std::mutex mutex;
+        std::string where;
+        TlsContext context;
+    };
+    Former &former = process_wide<Former>();
     std::string where = environment("SSL_CERT_FILE") + '\n' + environment("SSL_CERT_DIR");
-    std::lock_guard lock(mutex);
-    if (former->second && former->first == where) return former->second;
+    std::lock_guard lock(former.mutex);
+    if (former.context && former.where == where) return former.context;
     TlsContext context = make_context(TLS_client_method());
     if (!SSL_CTX_set_default_verify_paths(context.get())) refuse("trust store");
     SSL_CTX_set_verify(context.get(), SSL_VERIFY_PEER, nullptr);
-    *former = {where, context};
-    return context;
+    former.where = std::move(where);
+    return former.context = std::move(context);
 }
 
 TlsContext certified_server(const std::string &certificate_file, const std::string &key_file) {

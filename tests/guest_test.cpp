@@ -1,0 +1,135 @@
+// The library lives in a program that it does not know: it leaves the program's names, signals, children and end to
+// the program.
+#include "print_server/attributes.h"
+#include "print_server/server.h"
+#include <tanvoro/tanvoro.h>
+
+#include <gtest/gtest.h>
+
+#include <atomic>
+#include <csignal>
+#include <spawn.h>
+#include <sys/wait.h>
+#include <thread>
+#include <unistd.h>
+
+namespace tanvoro {
+namespace {
+
+/// A server with a user, one that never answers a question for a job's attribute.
+class Guest : public testing::Test {
+protected:
+    Guest() {
+        server.accounts.add("operator", "secret");
+        server.add<Attributes>();
+        server.answer("JOBM_getJobAttribute", {.silent = true});
+    }
+
+    TanvoroResult connect(TanvoroServerHandle &handle) {
+        return INIT_connectToNonStandardServer("127.0.0.1", "operator", "secret", nullptr, port, -1, 10, &handle,
+                                               nullptr);
+    }
+
+    static TanvoroResult feature(TanvoroServerHandle &handle) {
+        return FEAT_getFeatureValue(&handle, "UTF8_VERSION", nullptr, nullptr);
+    }
+
+    Server server;
+    const int port = server.port();
+};
+
+TanvoroResult follow_settings(TanvoroServerHandle &handle, TanvoroNBTicket &ticket) {
+    return ATTR_getEventsEx(
+        &handle, [](TanvoroAttrEvent *, void *) {}, nullptr, &ticket);
+}
+
+/// The exit status of a program, -1 when it ended in another way.
+int run(std::vector<std::string> command) {
+    std::vector<char *> arguments;
+    for (std::string &word : command) arguments.push_back(word.data());
+    arguments.push_back(nullptr);
+    // What a program leaves behind when it ends like this is no leak.
+    char no_leaks[] = "ASAN_OPTIONS=detect_leaks=0", *environment[] = {no_leaks, nullptr};
+    pid_t process;
+    int status = -1;
+    if (posix_spawn(&process, arguments[0], nullptr, nullptr, arguments.data(), environment) != 0) return -1;
+    waitpid(process, &status, 0);
+    return WIFEXITED(status) ? WEXITSTATUS(status) : -1;
+}
+
+TEST_F(Guest, AProgramWithTheSameNamesEndsAtAnyTime) {
+    for (const char *how : {"return", "exit", "_exit", "thread"})
+        for (int i = 0; i < 5; ++i) EXPECT_EQ(run({GUEST_PROGRAM, std::to_string(port), how}), 3) << how;
+}
+
+TEST_F(Guest, TheLibraryStaysWhenItIsUnloaded) {
+    EXPECT_EQ(run({GUEST_PLUGIN, TANVORO_LIBRARY, std::to_string(port)}), 3);
+}
+
+TEST_F(Guest, NoSignalTellsOfALinkThatIsCut) {
+    static std::atomic<int> signals;
+    signals = 0;
+    const auto former = std::signal(SIGPIPE, [](int) { ++signals; });
+    for (int i = 0; i < 20; ++i) {
+        TanvoroServerHandle handle;
+        ASSERT_EQ(connect(handle), TANVORO_RESULT_OK);
+        if (i % 2) {
+            EXPECT_EQ(INIT_usePipe(&handle, nullptr), TANVORO_RESULT_OK);
+        }
+        std::vector<std::thread> callers;
+        for (int caller = 0; caller < 4; ++caller)
+            callers.emplace_back([&] {
+                TanvoroResult result;
+                while ((result = feature(handle)) == TANVORO_RESULT_OK) {
+                }
+                EXPECT_EQ(result, TANVORO_RESULT_CONNECTION_FAILED);
+            });
+        server.cut();
+        for (std::thread &caller : callers) caller.join();
+        EXPECT_EQ(INIT_disconnectFromServer(&handle, nullptr), TANVORO_RESULT_OK);
+    }
+    EXPECT_EQ(signals, 0);
+    std::signal(SIGPIPE, former);
+}
+
+#if !defined(__SANITIZE_THREAD__) && !defined(__SANITIZE_ADDRESS__) // their own locks do not survive a fork
+TEST_F(Guest, AChildHasConnectionsOfItsOwn) {
+    TanvoroServerHandle inherited;
+    TanvoroNBTicket events;
+    NB_zero(&events);
+    ASSERT_EQ(connect(inherited), TANVORO_RESULT_OK);
+    ASSERT_EQ(follow_settings(inherited, events), TANVORO_RESULT_OK);
+    std::atomic<bool> ended{false};
+    std::thread busy([&] {
+        while (!ended) {
+            EXPECT_EQ(feature(inherited), TANVORO_RESULT_OK);
+            server.broadcast({.code = 68757});
+        }
+    });
+    for (int i = 0; i < 30; ++i) {
+        const pid_t child = fork();
+        if (child == 0) {
+            alarm(20);
+            TanvoroServerHandle own;
+            TanvoroNBTicket own_events;
+            NB_zero(&own_events);
+            const bool good =
+                feature(inherited) == TANVORO_RESULT_CONNECTION_FAILED && connect(own) == TANVORO_RESULT_OK &&
+                follow_settings(own, own_events) == TANVORO_RESULT_OK && feature(own) == TANVORO_RESULT_OK &&
+                NB_cancel_block_destroy(&own_events) == TANVORO_RESULT_OK &&
+                INIT_disconnectFromServer(&own, nullptr) == TANVORO_RESULT_OK;
+            _exit(good ? 0 : 1);
+        }
+        int status = -1;
+        waitpid(child, &status, 0);
+        EXPECT_EQ(status, 0);
+    }
+    ended = true;
+    busy.join();
+    EXPECT_EQ(NB_cancel_block_destroy(&events), TANVORO_RESULT_OK);
+    EXPECT_EQ(INIT_disconnectFromServer(&inherited, nullptr), TANVORO_RESULT_OK);
+}
+#endif
+
+} // namespace
+} // namespace tanvoro
