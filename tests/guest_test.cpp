@@ -38,18 +38,14 @@ protected:
     const int port = server.port();
 };
 
-TanvoroResult follow_settings(TanvoroServerHandle &handle, TanvoroNBTicket &ticket) {
-    return ATTR_getEventsEx(
-        &handle, [](TanvoroAttrEvent *, void *) {}, nullptr, &ticket);
-}
-
 /// The exit status of a program, -1 when it ended in another way.
 int run(std::vector<std::string> command) {
     std::vector<char *> arguments;
     for (std::string &word : command) arguments.push_back(word.data());
     arguments.push_back(nullptr);
     // What a program leaves behind when it ends like this is no leak.
-    char no_leaks[] = "ASAN_OPTIONS=detect_leaks=0", *environment[] = {no_leaks, nullptr};
+    char no_leaks[] = "ASAN_OPTIONS=detect_leaks=0", at_once[] = "TSAN_OPTIONS=atexit_sleep_ms=0";
+    char *environment[] = {no_leaks, at_once, nullptr};
     pid_t process;
     int status = -1;
     if (posix_spawn(&process, arguments[0], nullptr, nullptr, arguments.data(), environment) != 0) return -1;
@@ -93,6 +89,11 @@ TEST_F(Guest, NoSignalTellsOfALinkThatIsCut) {
 }
 
 #if !defined(__SANITIZE_THREAD__) && !defined(__SANITIZE_ADDRESS__) // their own locks do not survive a fork
+TanvoroResult follow_settings(TanvoroServerHandle &handle, TanvoroNBTicket &ticket) {
+    return ATTR_getEventsEx(
+        &handle, [](TanvoroAttrEvent *, void *) {}, nullptr, &ticket);
+}
+
 TEST_F(Guest, AChildHasConnectionsOfItsOwn) {
     TanvoroServerHandle inherited;
     TanvoroNBTicket events;
