@@ -19,10 +19,10 @@ from tables import Tables  # noqa: E402
 
 def write(path: Path, text: str) -> None:
     """Writes a file, and leaves one alone that already holds the text, so that nothing is rebuilt for it."""
-    if path.exists() and path.read_text() == text:
+    if path.exists() and path.read_text(encoding="utf-8") == text:
         return
     path.parent.mkdir(parents=True, exist_ok=True)
-    path.write_text(text)
+    path.write_text(text, encoding="utf-8")
 
 
 def main() -> int:
@@ -33,7 +33,7 @@ def main() -> int:
     try:
         interface = read_interface(options.interface)
     except InterfaceError as error:
-        print(f"error: {error}", file=sys.stderr)
+        print(error, file=sys.stderr)
         return 1
     headers, tables = Headers(interface), Tables(interface)
     out = options.output

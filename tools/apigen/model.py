@@ -11,7 +11,7 @@ class InterfaceError(Exception):
     """A mistake in an interface file: where it stands and what was expected there."""
 
     def __init__(self, where: "Place", message: str):
-        super().__init__(f"{where}: {message}")
+        super().__init__(f"{where}: error: {message}")
 
 
 @dataclass(frozen=True)
@@ -44,6 +44,7 @@ class Constant:
     name: str
     value: int
     says: str
+    place: Place
 
 
 @dataclass
@@ -51,6 +52,7 @@ class EnumValue:
     value: int
     name: str
     description: str | None  # None: the placeholder text
+    place: Place
     says: str | None = None  # a comment for the header where the description is a placeholder
 
 
@@ -181,36 +183,6 @@ class Interface:
         self.enumerations = {e.name: e for f in self.families for e in f.enumerations}
 
     # -- what follows from a declaration -------------------------------------------------------------------
-
-    def check(self) -> None:
-        """Finds what only shows once every file has been read."""
-        seen: dict[str, Place] = {}
-        for family in self.families:
-            for thing in [*family.enumerations, *family.records, *family.functions]:
-                if thing.name in seen:
-                    raise InterfaceError(thing.place, f"'{thing.name}' is declared already at {seen[thing.name]}")
-                seen[thing.name] = thing.place
-            for record in family.records:
-                self._check_list(record.fields, f"record '{record.name}'")
-            for function in family.functions:
-                self._check_list(function.parameters, f"function '{function.name}'")
-                if function.remote is not None:
-                    self._check_list(function.remote, f"the remote form of '{function.name}'")
-
-    def _check_list(self, items: list[Declared], owner: str) -> None:
-        names: set[str] = set()
-        for item in items:
-            if item.name in names:
-                raise InterfaceError(item.place, f"{owner} has two entries named '{item.name}'")
-            names.add(item.name)
-        for item in items:
-            known = item.base in SCALARS or item.base in HANDLES or item.base in ("void", "callback")
-            if not known and item.base not in self.records and item.base not in self.enumerations:
-                raise InterfaceError(item.place, f"expected a type that is declared, found '{item.base}'")
-            if item.count is not None and item.count not in names:
-                raise InterfaceError(item.place, f"'{item.name}' is counted by '{item.count}', which {owner} does not have")
-            if "[]" in item.pointer and item.count is None and not item.kept:
-                raise InterfaceError(item.place, f"expected 'count NAME' behind the array '{item.name}'")
 
     def type_of(self, d: Declared) -> str:
         if d.callback:

@@ -6,6 +6,7 @@ import copy
 import re
 from pathlib import Path
 
+from checks import Checks
 from model import (
     MASKED,
     Constant,
@@ -42,7 +43,8 @@ class Tokens:
         while position < len(source):
             match = TOKEN.match(source, position)
             if not match:
-                raise InterfaceError(Place(file, line), f"expected a declaration, found {source[position]!r}")
+                expected = "a '\"' at the end of the text" if source[position] == '"' else "a declaration"
+                raise InterfaceError(Place(file, line), f"expected {expected}, found '{source[position]}'")
             if match.lastgroup == "newline":
                 line += 1
             elif match.lastgroup != "space":
@@ -63,7 +65,8 @@ class Tokens:
         return self.items[self.at][1]
 
     def fail(self, expected: str) -> InterfaceError:
-        return InterfaceError(self.place, f"expected {expected}, found {self.text}")
+        found = self.text if self.kind == "end" else f"'{self.text}'"
+        return InterfaceError(self.place, f"expected {expected}, found {found}")
 
     def take(self, kind: str, expected: str) -> str:
         if self.kind != kind:
@@ -98,7 +101,7 @@ class Tokens:
         parts: list[tuple[str, Place]] = []
         depth, first = 0, self.at
         while True:
-            if self.kind == "end":
+            if self.kind in ("end", "text"):
                 raise self.fail("')'")
             if depth == 0 and self.text in (",", ")"):
                 if self.at > first:
@@ -119,7 +122,7 @@ class Tokens:
 
 class FamilyParser:
     def __init__(self, path: Path, constants: dict[str, int]):
-        self.tokens = Tokens(path.read_text(), path.name)
+        self.tokens = Tokens(path.read_text(encoding="utf-8"), str(path))
         self.constants = constants
 
     def parse(self) -> Family:
@@ -149,10 +152,11 @@ class FamilyParser:
 
     def constant(self) -> Constant:
         t = self.tokens
+        place = t.place
         name = t.take("word", "the constant's name")
         value = int(t.take("number", "a number"))
         self.constants[name] = value
-        return Constant(name, value, t.quoted("what the constant is for"))
+        return Constant(name, value, t.quoted("what the constant is for"), place)
 
     def enumeration(self) -> Enumeration:
         t = self.tokens
@@ -167,7 +171,8 @@ class FamilyParser:
             if value in values:
                 raise InterfaceError(t.place, f"'{name}' has the value {value} already")
             values.add(value)
-            entry = EnumValue(value, t.take("word", "the value's name"), None)
+            place = t.place
+            entry = EnumValue(value, t.take("word", "the value's name"), None, place)
             if t.accept("says"):
                 entry.says = t.quoted("a comment for the header")
             else:
@@ -323,14 +328,17 @@ def version_functions(family: Family) -> list[Function]:
     return [own, asked]
 
 
-def read_fingerprints(path: Path) -> dict[str, tuple[str, str]]:
+def read_fingerprints(path: Path, procedures: set[str]) -> dict[str, tuple[str, str]]:
     result = {}
-    for number, line in enumerate(path.read_text().splitlines(), 1):
+    for number, line in enumerate(path.read_text(encoding="utf-8").splitlines(), 1):
         words = line.split("#")[0].split()
         if not words:
             continue
+        place = Place(str(path), number)
         if len(words) != 3 or not all(re.fullmatch("[0-9a-f]{32}", word) for word in words[1:]):
-            raise InterfaceError(Place(path.name, number), "expected a name and two texts of 32 hexadecimal digits")
+            raise InterfaceError(place, "expected a name and two texts of 32 hexadecimal digits")
+        if words[0] not in procedures:
+            raise InterfaceError(place, f"expected the name of a remote procedure, found '{words[0]}'")
         result[words[0]] = (words[1], words[2])
     return result
 
@@ -345,6 +353,7 @@ def read_interface(folder: Path) -> Interface:
         family.file = path.stem
         family.functions[:0] = version_functions(family)
         families.append(family)
-    interface = Interface(families, read_fingerprints(folder / "fingerprints.txt"))
-    interface.check()
+    procedures = {function.procedure for family in families for function in family.functions}
+    interface = Interface(families, read_fingerprints(folder / "fingerprints.txt", procedures))
+    Checks(interface).run()
     return interface
