@@ -12,7 +12,7 @@ SESSION = "TanvoroSessionHandle *session"
 
 # A wrong declaration, and what the compiler says about it.
 MISTAKES = [
-    ("remot SCAN_x()", "expected 'constant', 'enum', 'record', 'remote', 'hidden', 'body' or 'local', found 'remot'"),
+    ("remot SCAN_x()", "expected 'constant', 'enum', 'record', 'remote', 'hidden', 'body', 'local' or 'core', found 'remot'"),
     (f"remote SCAN_x({SESSION})", "expected a text that says what the function does, found the end of the file"),
     (f'remote SCAN_x({SESSION}) "no end', "expected a '\"' at the end of the text, found '\"'"),
     (f'remote SCAN_x({SESSION} "says"', "expected ')', found '\"says\"'"),

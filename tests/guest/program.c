@@ -28,6 +28,10 @@ TanvoroResult JOBM_closeSession(TanvoroSessionHandle *session, TanvoroNBTicket *
     if (session || ticket) not_for_the_library();
     return TANVORO_RESULT_OK;
 }
+void trpc_tanvoro_global_set_dumpfile(const char *name) {
+    (void)name;
+    not_for_the_library();
+}
 
 /* Names from inside. */
 #define OWN(name) __attribute__((visibility("default"), alias("own"))) void name(void)
@@ -43,7 +47,6 @@ OWN(run);
 OWN(start_thread);
 OWN(tanvoro_core_free);
 OWN(trpc_call);
-OWN(trpc_tanvoro_global_set_dumpfile);
 
 static TanvoroServerHandle server;
 static TanvoroSessionHandle session;

@@ -2,7 +2,18 @@
 
 from __future__ import annotations
 
-from model import HANDLES, SCALARS, Declared, Family, Function, Interface, InterfaceError, Place, Record
+from model import (
+    HANDLES,
+    SCALARS,
+    Declared,
+    Family,
+    Function,
+    Interface,
+    InterfaceError,
+    Place,
+    Record,
+    either,
+)
 
 # How a value is declared that travels to the server or back: what stands around its name, by what it is.
 INPUTS = {"number": ["", "[]"], "Text": ["*", "*[]"], "Record": ["*", "*[]"], "Session": ["*"]}
@@ -35,10 +46,6 @@ RESERVED = set(
 )
 
 
-def either(words: list[str]) -> str:
-    return " or ".join([", ".join(words[:-1]), words[-1]] if len(words) > 1 else words)
-
-
 class Checks:
     def __init__(self, interface: Interface):
         self.interface = interface
@@ -50,7 +57,7 @@ class Checks:
 
     def family(self, family: Family) -> None:
         self.once(f"family {family.name}", family.place)
-        for thing in [*family.constants, *family.enumerations, *family.records, *family.functions]:
+        for thing in [*family.constants, *family.enumerations, *family.records, *family.functions, *family.core_functions]:
             self.once(thing.name, thing.place)
         for enumeration in family.enumerations:
             for value in enumeration.values:

@@ -2,9 +2,30 @@
 
 from __future__ import annotations
 
+import html
+import re
 import textwrap
 
-from model import Declared, Enumeration, Family, Function, Interface, Record
+from model import Declared, Enumeration, Family, Function, Interface, Record, either
+
+CONVENTIONS = """\
+/*
+ * Kyrel print servers: all function families.
+ *
+ * A program connects to a server (INIT_connectToServer), opens a session of the family that it needs (JOBM_openSession,
+ * FT_openSession ...), and closes both in the end. Their records stay in place as long as they are used.
+ *
+ * - Results: most functions return a TanvoroResult. trpc_enum_TanvoroResult_get_description explains one in words.
+ * - Tickets: the last parameter of most functions may be NULL; the function returns when it has done its work. Given a
+ *   ticket, it returns at once and goes on by itself. The functions of nb.h show its progress and its result, cancel it
+ *   and release the ticket. Until it has ended it uses what it was given (but see INIT_copyNBInputBuffers).
+ * - Memory: what a function allocates belongs to the program, and the function's comment names the one that frees it.
+ * - Threads: functions may be called on any thread, also on the same connection at once. Callbacks mostly run on threads of the
+ *   library.
+ * - Call trace: with a file's name in the environment variable TRPCDUMP, every call is written there with its
+ *   parameters; trpc_tanvoro_global_set_dumpfile changes the name while the program runs.
+ */
+"""
 
 PREAMBLE = """\
 #include <stddef.h>
@@ -53,6 +74,12 @@ def comment(text: str | None, indent: str = "") -> str:
     return f"{indent}/**\n{body}{indent} */\n"
 
 
+def plain(text: str | None) -> str | None:
+    """A description of a value without the markup that look-ups return with it; None when it has no words."""
+    text = html.unescape(re.sub(r"<[^>]*>", "", text or ""))
+    return text if re.search(r"\w", text) else None
+
+
 class Headers:
     def __init__(self, interface: Interface):
         self.interface = interface
@@ -76,19 +103,18 @@ class Headers:
 
     def function(self, f: Function) -> str:
         says = f.says or ""
+        buffers: dict[str, list[str]] = {}
         for d in f.parameters:
-            if d.size and d.pointer == "*" and d.direction == "out":
-                size = d.size_name if not d.size_name.isdigit() else f"{d.size}"
-                says += f" {d.name} has room for {size} bytes."
-            elif d.size and d.direction == "out":
-                size = d.size_name if not d.size_name.isdigit() else f"{d.size}"
-                says += f" Each entry of {d.name} has room for {size} bytes."
+            if d.size and d.direction == "out":
+                buffers.setdefault(d.size_name, []).append(d.name if d.pointer == "*" else f"each entry of {d.name}")
+        for size, names in buffers.items():
+            says += f" There must be room for {size} bytes in {either(names, 'and')}."
         return comment(says) + self.prototype(f.name, f.parameters, f.returns)
 
     def enumeration(self, e: Enumeration) -> str:
         entries = ""
         for v in e.values:
-            entries += comment(v.description or v.says, "    ")
+            entries += comment(plain(v.description) or v.says, "    ")
             entries += f"    {v.name} = {v.value},\n"
         lookups = "".join(
             f"/** The {what} of a {e.name}, a constant text; NULL for a value that has none. */\n"
@@ -117,22 +143,20 @@ class Headers:
         parts.append('#ifdef __cplusplus\nextern "C" {\n#endif\n')
         parts += [self.record(r) for r in family.records]
         parts += [self.enumeration(e) for e in family.enumerations]
-        parts += [
-            self.function(f)
-            for f in family.functions
-            if f.framed and not f.planned and f.kind != "hidden"
-        ]
+        exported = [f for f in family.functions if f.framed and not f.planned and f.kind != "hidden"]
+        parts += [self.function(f) for f in [*exported, *family.core_functions]]
         parts.append("#ifdef __cplusplus\n}\n#endif\n")
         return self.guarded(guard, f"Kyrel print servers: {family.says}.", parts)
 
     @staticmethod
     def guarded(guard: str, says: str, parts: list[str]) -> str:
         body = "\n".join(parts)
-        return f"/* {says} */\n#ifndef {guard}\n#define {guard}\n\n{body}\n#endif\n"
+        about = says if says.startswith("/*") else f"/* {says} */\n"
+        return f"{about}#ifndef {guard}\n#define {guard}\n\n{body}\n#endif\n"
 
     def everything(self) -> str:
         includes = "".join(f"#include <tanvoro/{family.file}.h>\n" for family in self.interface.families)
-        return self.guarded("TANVORO_TANVORO_H", "Kyrel print servers: all function families.", [includes])
+        return self.guarded("TANVORO_TANVORO_H", CONVENTIONS, [includes])
 
     def blocking(self) -> str:
         """The exports that run without call trace and handle checks."""

@@ -7,6 +7,11 @@ import re
 from dataclasses import dataclass, field
 
 
+def either(words: list[str], last: str = "or") -> str:
+    """The words as a list in a sentence."""
+    return f" {last} ".join([", ".join(words[:-1]), words[-1]] if len(words) > 1 else words)
+
+
 class InterfaceError(Exception):
     """A mistake in an interface file: where it stands and what was expected there."""
 
@@ -171,6 +176,7 @@ class Family:
     enumerations: list[Enumeration] = field(default_factory=list)
     records: list[Record] = field(default_factory=list)
     functions: list[Function] = field(default_factory=list)
+    core_functions: list[Function] = field(default_factory=list)  # of the core library: only their prototypes are here
 
 
 @dataclass

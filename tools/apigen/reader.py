@@ -146,8 +146,10 @@ class FamilyParser:
             elif word in ("remote", "hidden", "body", "local"):
                 t.at += 1
                 family.functions.append(self.function(word))
+            elif t.accept("core"):
+                family.core_functions.append(self.function("local"))
             else:
-                raise t.fail("'constant', 'enum', 'record', 'remote', 'hidden', 'body' or 'local'")
+                raise t.fail("'constant', 'enum', 'record', 'remote', 'hidden', 'body', 'local' or 'core'")
         return family
 
     def constant(self) -> Constant:
