@@ -123,18 +123,20 @@ public:
     /// A negative length stands for the rest of the file.
     FileWindow(const LocalFile &file, int64_t offset, int64_t length) noexcept
         : file_(file), begin_(std::max<int64_t>(offset, 0)),
-          end_(length < 0 || length > INT64_MAX - begin_ ? INT64_MAX : begin_ + length) {
+          end_(length < 0 || length > INT64_MAX - begin_ ? INT64_MAX : begin_ + length),
+          known_end_(std::min(end_, file.size())) {
         // A file without a known size, such as a pipe, is read from its start, and what lies before is dropped.
         place_ = std::min(begin_, std::max<int64_t>(file.size(), 0));
         place_ -= place_ % piece_size;
     }
 
-    /// The next piece, which is in the buffer; an empty one at the end, and none when the file cannot be read.
+    /// The next piece, which is in the buffer; an empty one at the end, and none when the file cannot be read, or
+    /// has lost its end since it was opened.
     std::optional<std::span<const char>> read(char *buffer) {
         while (place_ < end_) {
             const int64_t block = place_;
             const int64_t size = file_.read_at(buffer, piece_size, block);
-            if (size < 0) return std::nullopt;
+            if (size < 0 || (size == 0 && block < known_end_)) return std::nullopt;
             if (size == 0) break;
             place_ += size;
             const int64_t from = std::max(block, begin_), to = std::min(place_, end_);
@@ -147,6 +149,7 @@ private:
     const LocalFile &file_;
     const int64_t begin_;
     const int64_t end_;
+    const int64_t known_end_; // the file may have grown since, and a pipe has none
     int64_t place_ = 0;
 };
 

@@ -270,6 +270,19 @@ TEST_F(PrintDataTest, EveryFailureIsReported) {
     EXPECT_EQ(DL_closeSession(&session, nullptr), TANVORO_RESULT_JOB_NOT_FOUND);
 }
 
+TEST_F(PrintDataTest, AFileThatLosesItsEndMeanwhileIsNoJob) {
+    const std::string name = given(pattern(3 * piece));
+    open(1, 4);
+    server.answer("DL_writeBuffer", {.held = true, .times = 1});
+    Ticket ticket;
+    ASSERT_EQ(DL_writeFile(&session, name.c_str(), ticket), TANVORO_RESULT_OK);
+    ASSERT_TRUE(server.wait_for_calls("DL_writeBuffer"));
+    std::filesystem::resize_file(name, piece + 100);
+    server.release();
+    EXPECT_EQ(ticket.result(), TANVORO_RESULT_CANCELED);
+    EXPECT_FALSE(job_exists());
+}
+
 TEST_F(PrintDataTest, OldServersSayInOtherWordsThatTheyAreBusy) {
     const ShortSleeps sleeps;
     open(1, 4);
