@@ -118,9 +118,17 @@ void PrintData::append_file(Submission &submission, const std::string &name) {
     append(submission, files_.content(name).text());
 }
 
+/// When a connection breaks, what was pushed on it last may be lost: the job is not continued on another one.
+PrintData::Submission &PrintData::with_pushes(const Call &call) {
+    Submission &submission = of(call);
+    const bool lost = submission.pushed_on && submission.pushed_on != call.con_handle();
+    if (lost && submission.failure == TANVORO_RESULT_OK) submission.failure = TANVORO_RESULT_GENERAL_FAILURE;
+    return submission;
+}
+
 /// Nobody learns what becomes of pushed data until the client asks.
 void PrintData::push(const Call &call) {
-    Submission &submission = of(call);
+    Submission &submission = with_pushes(call);
     submission.pushed_on = call.con_handle();
     if (submission.failure != TANVORO_RESULT_OK) return;
     try {
@@ -130,12 +138,11 @@ void PrintData::push(const Call &call) {
     }
 }
 
-/// Refuses a job whose data is not all there. When a connection breaks, what was pushed on it last may be lost.
+/// Refuses a job whose data is not all there.
 void PrintData::check(const Call &call) {
-    const Submission &submission = of(call);
+    Submission &submission = with_pushes(call);
     if (submission.failure != TANVORO_RESULT_OK) throw Refusal{submission.failure};
-    if (submission.pushed_on && submission.pushed_on != call.con_handle())
-        throw Refusal{TANVORO_RESULT_GENERAL_FAILURE};
+    submission.pushed_on = 0; // all of that has come
 }
 
 void PrintData::serve_data() {

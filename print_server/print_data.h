@@ -22,7 +22,7 @@ private:
         int64_t size = 0;
         bool complete = false;
         int32_t failure = TANVORO_RESULT_OK; // of data that nobody answers
-        int32_t pushed_on = 0;               // the connection on which it came
+        int32_t pushed_on = 0;               // the connection on which it came, until the client has asked for it
         std::string results = {};            // that the client has not read yet
     };
 
@@ -31,6 +31,7 @@ private:
     Submission &of(const Call &call) { return find(static_cast<int32_t>(call.number("handle"))); }
     void append(Submission &submission, std::string_view data);
     void append_file(Submission &submission, const std::string &name);
+    Submission &with_pushes(const Call &call);
     void push(const Call &call);
     void check(const Call &call);
     void complete(Submission &submission);
