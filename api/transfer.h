@@ -61,7 +61,9 @@ private:
 class FirstConnection {
 public:
     explicit FirstConnection(const TanvoroServerHandle *server) noexcept;
+    FirstConnection(const TanvoroServerHandle *server, int32_t uid) noexcept : server_(server), uid_(uid) {}
     bool stands() const noexcept;
+    int32_t uid() const noexcept { return uid_; }
 
 private:
     const TanvoroServerHandle *server_;

@@ -17,6 +17,57 @@ namespace tanvoro {
 
 namespace {
 
+// ---- Data that nobody answers
+
+/// Remembers on which connection a session has pushed data, until the server confirms it. When that connection
+/// breaks, some of it may be lost, and the server need not know that there was any.
+class PushedData {
+public:
+    explicit PushedData(const TanvoroSessionHandle *session) noexcept
+        : server_(session->server_handle), extension_(tanvoro_get_tshx(server_)), session_id_(session->session_id) {
+    }
+
+    /// The connection on which the job's data must go on, if there is such data. What is done with it now is not
+    /// repeated on another one.
+    std::optional<FirstConnection> connection() const {
+        if (!extension_) return std::nullopt;
+        const TextsHeld held(extension_);
+        const auto found = std::ranges::find(list(), session_id_, &UnconfirmedData::session_id);
+        if (found == list().end()) return std::nullopt;
+        do_not_repeat();
+        return FirstConnection(server_, found->uid);
+    }
+    void remember(int32_t uid) {
+        if (connection()) return;
+        const TextsHeld held(extension_);
+        if (list().size() == most) list().erase(list().begin()); // programs need not ask for a confirmation
+        list().push_back({session_id_, uid});
+    }
+    void forget() {
+        if (!extension_) return;
+        const TextsHeld held(extension_);
+        std::erase_if(list(), [&](const UnconfirmedData &data) { return data.session_id == session_id_; });
+    }
+
+private:
+    static constexpr size_t most = 256;
+    std::vector<UnconfirmedData> &list() const noexcept { return extension_->dl_unconfirmed; }
+
+    const TanvoroServerHandle *server_;
+    TanvoroServerHandleExtension *extension_;
+    int32_t session_id_;
+};
+
+/// The error state of the session's job. Data that was pushed on an earlier connection may be missing in it.
+TanvoroResult check_error(TanvoroSessionHandle *handle) {
+    PushedData pushed(handle);
+    const std::optional<FirstConnection> connection = pushed.connection();
+    const TanvoroResult result = trpc_physical_DL_checkError(handle, nullptr);
+    if (connection && !connection->stands()) return TANVORO_RESULT_CONNECTION_FAILED;
+    if (result == TANVORO_RESULT_OK) pushed.forget();
+    return result;
+}
+
 // ---- Sessions
 
 /// Learns whether the server takes data that it does not answer. Until it has said so again, what is known already
@@ -35,6 +86,7 @@ TanvoroResult open_session(TanvoroServerHandle *server, const TanvoroSessionHand
     if (!server || !session) return TANVORO_RESULT_INVALID_HANDLE; // nobody could close the session
     const Credentials credentials = handle_credentials(server);
     const TanvoroResult result = open(credentials.username.c_str(), credentials.password.c_str());
+    if (result == TANVORO_RESULT_OK) PushedData(session).forget(); // of an earlier session with this id
     ask_for_push(server);
     return result;
 }
@@ -49,8 +101,9 @@ constexpr uint32_t busy_pause = 256; // milliseconds
 /// The data of one call, on its way to the session's job.
 class Submission {
 public:
-    Submission(TanvoroSessionHandle *handle, int64_t total, TanvoroNBTicket *ticket) noexcept
-        : handle_(handle), server_(handle->server_handle), connection_(server_), ticket_(ticket),
+    Submission(TanvoroSessionHandle *handle, int64_t total, TanvoroNBTicket *ticket)
+        : handle_(handle), server_(handle->server_handle), pushed_data_(handle),
+          connection_(pushed_data_.connection().value_or(FirstConnection(server_))), ticket_(ticket),
           transfer_(ticket, total) {}
 
     /// Sends all pieces: `next` sends the one behind so many bytes. A job that was canceled meanwhile does not stay
@@ -58,7 +111,10 @@ public:
     template <class Next>
     TanvoroResult run(Next next, bool confirm) {
         TanvoroResult result = transfer_.run(next);
-        if (result == TANVORO_RESULT_OK && pushed_) result = check_pushed(confirm);
+        if (result == TANVORO_RESULT_OK && pushed_) {
+            if (confirm) result = check_error(handle_);
+            if (!connection_.stands()) result = TANVORO_RESULT_CONNECTION_FAILED;
+        }
         if (nb_is_canceled(ticket_)) result = TANVORO_RESULT_CANCELED;
         if (result == TANVORO_RESULT_CANCELED) DL_cancel(handle_, nullptr);
         return result;
@@ -85,6 +141,7 @@ private:
         if (!extension || !extension->dl_push_capable)
             return trpc_physical_DL_writeBuffer(handle_, bytes, size, nullptr);
         pushed_ = true;
+        pushed_data_.remember(connection_.uid());
         return trpc_physical_DL_pushBuffer(handle_, bytes, size, nullptr);
     }
 
@@ -93,14 +150,9 @@ private:
         return result == TANVORO_RESULT_BUSY || (old_server && result == TANVORO_RESULT_SYSTEM_ERROR);
     }
 
-    /// Nobody answers pushed data: the server tells afterwards whether it was well.
-    TanvoroResult check_pushed(bool confirm) {
-        const TanvoroResult result = confirm ? trpc_physical_DL_checkError(handle_, nullptr) : TANVORO_RESULT_OK;
-        return connection_.stands() ? result : TANVORO_RESULT_CONNECTION_FAILED;
-    }
-
     TanvoroSessionHandle *handle_;
     const TanvoroServerHandle *server_;
+    PushedData pushed_data_;
     const FirstConnection connection_;
     TanvoroNBTicket *ticket_;
     Transfer transfer_;
@@ -193,7 +245,7 @@ TanvoroResult trpc_blocking_DL_openSessionWithInitialAction(TanvoroServerHandle 
 }
 
 TanvoroResult trpc_blocking_DL_checkError(TanvoroSessionHandle *handle, TanvoroNBTicket *) {
-    return trpc_physical_DL_checkError(handle, nullptr);
+    return check_error(handle);
 }
 
 // ---- Data from memory

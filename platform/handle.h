@@ -7,6 +7,7 @@
 
 #include <atomic>
 #include <string>
+#include <vector>
 
 namespace tanvoro {
 
@@ -18,6 +19,12 @@ enum ConnectionState : int32_t {
     connection_lost = 4444,
 };
 
+/// A print-data session with data that the server has not confirmed yet, and the connection on which it went out.
+struct UnconfirmedData {
+    int32_t session_id;
+    int32_t uid;
+};
+
 /// The state of a connection that the public record has no room for. It lives from the first successful
 /// connection attempt (with auto-reconnect: from before the first attempt) to the full disconnect. Its texts are
 /// on the heap and belong to it.
@@ -25,6 +32,7 @@ struct TanvoroServerHandleExtension {
     char *protocol = nullptr; // without its TLS suffix, NULL for the default
     int32_t ssl_mode = 0;     // 0 plain, 1 TLS, 2 TLS when the server speaks it
     std::atomic<int32_t> dl_push_capable{0};
+    std::vector<UnconfirmedData> dl_unconfirmed;
     std::atomic<int32_t> idle_timeout_secs{8};
     std::atomic<int32_t> fubar{connection_not_made}; // a ConnectionState; calls pass only while it is connection_up
     int32_t custom_impose = 0;
@@ -47,7 +55,7 @@ struct TanvoroServerHandleExtension {
     int32_t port = 0;
     int32_t server_os_windows = 0;
     int32_t disconnect_tickets = 0; // that name the handle while a disconnect waits for the auto-reconnect's end
-    // Guards dumpfile, client_key, client_version, and the handle's user name and password.
+    // Guards dumpfile, client_key, client_version, dl_unconfirmed, and the handle's user name and password.
     osa_mutex *texts = nullptr;
 };
 

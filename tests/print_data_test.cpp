@@ -361,6 +361,46 @@ TEST_F(PrintDataTest, AJobIsNotContinuedOnAnotherConnection) {
     EXPECT_EQ(INIT_disconnect(made, nullptr), TANVORO_RESULT_OK);
 }
 
+/// The link breaks between two calls. What the server never saw, only the client can miss.
+TEST_F(PrintDataTest, PushesOfAnEarlierConnectionMayBeLost) {
+    TanvoroServerHandle *made = nullptr;
+    Ticket connect;
+    ASSERT_EQ(stay_connected(&made, connect), TANVORO_RESULT_OK);
+    ASSERT_TRUE(connect.counted(1));
+    const ShortSleeps sleeps;
+    int connections = 1;
+    const auto reconnect = [&] {
+        server.cut();
+        ASSERT_TRUE(connect.counted(++connections));
+    };
+    open(1, 18, made);
+    server.answer("DL_pushBuffer", {.unknown = true, .times = 1});
+    EXPECT_EQ(DL_pushBuffer(&session, "lost", 4, nullptr), TANVORO_RESULT_OK);
+    ASSERT_TRUE(server.wait_for_calls("DL_pushBuffer"));
+    reconnect();
+    EXPECT_EQ(DL_pushBuffer(&session, "more", 4, nullptr), TANVORO_RESULT_CONNECTION_FAILED);
+    EXPECT_EQ(DL_writeBuffer(&session, "more", 4, nullptr), TANVORO_RESULT_CONNECTION_FAILED);
+    EXPECT_EQ(DL_checkError(&session, nullptr), TANVORO_RESULT_CONNECTION_FAILED);
+
+    // Data that the server has confirmed is there, whatever happens to the link afterwards.
+    open(1, 18, made);
+    EXPECT_EQ(DL_pushBuffer(&session, "This ", 5, nullptr), TANVORO_RESULT_OK);
+    EXPECT_EQ(DL_checkError(&session, nullptr), TANVORO_RESULT_OK);
+    reconnect();
+    EXPECT_EQ(DL_writeBuffer(&session, "is all.", 7, nullptr), TANVORO_RESULT_OK);
+    reconnect();
+    EXPECT_EQ(DL_closeSession(&session, nullptr), TANVORO_RESULT_OK);
+    EXPECT_EQ(jobs.data(job), "This is all.");
+
+    // Some programs do not ask.
+    open(1, 18, made);
+    EXPECT_EQ(DL_pushBuffer(&session, "a part", 6, nullptr), TANVORO_RESULT_OK);
+    arrived();
+    reconnect();
+    EXPECT_EQ(DL_closeSession(&session, nullptr), TANVORO_RESULT_GENERAL_FAILURE);
+    EXPECT_EQ(INIT_disconnect(made, nullptr), TANVORO_RESULT_OK);
+}
+
 TEST_F(PrintDataTest, ACancelTakesTheJobBack) {
     const std::string bytes = pattern(3 * piece);
     const ShortSleeps sleeps;
