@@ -23,23 +23,30 @@ static void print_event(TanvoroJobEvent *event) {
     fflush(stdout);
 }
 
-int main(int argc, char **argv) {
-    TanvoroServerHandle server;
+static TanvoroResult follow_queue(TanvoroServerHandle *server) {
     TanvoroSessionHandle session;
-    TanvoroNBTicket ticket = {-1, NULL};
-    TanvoroResult result = INIT_connectToServer(argc > 1 ? argv[1] : "127.0.0.1", argc > 2 ? argv[2] : NULL,
-                                                argc > 3 ? argv[3] : NULL, &server, NULL);
-    if (result != TANVORO_RESULT_OK) {
-        fprintf(stderr, "Cannot connect: %s\n", trpc_enum_TanvoroResult_get_description(result));
-        return 1;
-    }
-    result = JOBM_openSession(&server, &session, NULL);
-    if (result == TANVORO_RESULT_OK) result = JOBM_getEvents(&session, 1, print_event, &ticket);
+    TanvoroResult result = JOBM_openSession(server, &session, NULL);
+    if (result != TANVORO_RESULT_OK) return result;
+
+    TanvoroNBTicket ticket; /* of the call that goes on while the program does something else */
+    NB_zero(&ticket);
+    result = JOBM_getEvents(&session, 1, print_event, &ticket);
     if (result == TANVORO_RESULT_OK) {
         getchar();
         NB_cancel_block_destroy(&ticket);
-        JOBM_closeSession(&session, NULL);
     }
-    INIT_disconnectFromServer(&server, NULL);
+    JOBM_closeSession(&session, NULL);
+    return result;
+}
+
+int main(int argc, char **argv) {
+    TanvoroServerHandle server;
+    TanvoroResult result = INIT_connectToServer(argc > 1 ? argv[1] : "127.0.0.1", argc > 2 ? argv[2] : NULL,
+                                                argc > 3 ? argv[3] : NULL, &server, NULL);
+    if (result == TANVORO_RESULT_OK) {
+        result = follow_queue(&server);
+        INIT_disconnectFromServer(&server, NULL);
+    }
+    if (result != TANVORO_RESULT_OK) fprintf(stderr, "%s\n", trpc_enum_TanvoroResult_get_description(result));
     return result == TANVORO_RESULT_OK ? 0 : 1;
 }
