@@ -145,31 +145,39 @@ TEST_F(PrintDataTest, AWindowOfAFile) {
 }
 
 TEST_F(PrintDataTest, ProgressIsThatOfTheDelivery) {
-    const std::string bytes = pattern(614400);
+    const std::string bytes = pattern(614400), name = given(bytes);
     const ShortSleeps sleeps;
-    open(1, 4);
-    server.answer("DL_writeBuffer", {.held = true, .times = 1});
-    server.answer("DL_writeBuffer", {.result = TANVORO_RESULT_BUSY, .times = 2});
     struct Progress {
         TanvoroNBTicket *ticket;
         std::vector<float> percents;
     };
-    Ticket ticket;
-    Progress progress = {ticket, {}};
-    ASSERT_EQ(DL_writeBuffer(&session, bytes.data(), 614400, ticket), TANVORO_RESULT_OK);
-    ASSERT_TRUE(server.wait_for_calls("DL_writeBuffer"));
     const auto keep = [](char *state) {
         auto &progress = *reinterpret_cast<Progress *>(state);
         NB_checkTicket(progress.ticket, &progress.percents.emplace_back(), nullptr, nullptr);
     };
-    NB_registerProgressCallback(ticket, 0.01f, 0, reinterpret_cast<char *>(&progress), keep);
-    server.release();
-    EXPECT_EQ(ticket.result(), TANVORO_RESULT_OK);
-    ASSERT_EQ(progress.percents.size(), 4u);
-    EXPECT_FLOAT_EQ(progress.percents[0], 42.24f);
-    EXPECT_FLOAT_EQ(progress.percents[1], 84.48f);
-    EXPECT_FLOAT_EQ(progress.percents[2], 99);
+    const auto follow = [&](auto send) {
+        open(1, 4);
+        server.answer("DL_writeBuffer", {.held = true, .times = 1});
+        server.answer("DL_writeBuffer", {.result = TANVORO_RESULT_BUSY, .times = 2});
+        Ticket ticket;
+        Progress progress = {ticket, {}};
+        EXPECT_EQ(send(ticket), TANVORO_RESULT_OK);
+        EXPECT_TRUE(server.wait_for_calls("DL_writeBuffer"));
+        NB_registerProgressCallback(ticket, 0.01f, 0, reinterpret_cast<char *>(&progress), keep);
+        server.release();
+        EXPECT_EQ(ticket.result(), TANVORO_RESULT_OK);
+        return progress.percents;
+    };
+    const auto whole = [&](TanvoroNBTicket *ticket) {
+        return DL_writeBuffer(&session, bytes.data(), 614400, ticket);
+    };
+    EXPECT_EQ(follow(whole), (std::vector<float>{42.24f, 84.48f, 99, 100}));
     EXPECT_EQ(pieces(), (Sizes{piece, piece, piece, piece, 90112}));
+    // A part of a file is measured against the whole.
+    const auto half = [&](TanvoroNBTicket *ticket) {
+        return DL_writeFilePortion(&session, name.c_str(), 307200, -1, ticket);
+    };
+    EXPECT_EQ(follow(half), (std::vector<float>{34.98f, 49.5f, 100}));
 }
 
 /// A byte that no UTF-8 text has shows what the name is taken for.
@@ -404,18 +412,26 @@ TEST_F(PrintDataTest, PushesOfAnEarlierConnectionMayBeLost) {
 TEST_F(PrintDataTest, ACancelTakesTheJobBack) {
     const std::string bytes = pattern(3 * piece);
     const ShortSleeps sleeps;
-    const std::pair<const char *, ScriptedAnswer> waits[] = {
-        {"for an answer", {.held = true}},
-        {"for a busy server", {.result = TANVORO_RESULT_BUSY}},
+    const struct {
+        const char *what;
+        int minor;
+        const char *procedure;
+        int answered; // calls before the one that waits
+        ScriptedAnswer answer;
+    } waits[] = {
+        {"for an answer", 4, "DL_writeBuffer", 1, {.held = true}},
+        {"for the last answer", 4, "DL_writeBuffer", 2, {.held = true}},
+        {"for a busy server", 4, "DL_writeBuffer", 1, {.result = TANVORO_RESULT_BUSY}},
+        {"for what became of the pushes", 5, "DL_checkError", 0, {.held = true}},
     };
-    for (const auto &[what, answer] : waits) {
+    for (const auto &[what, minor, procedure, answered, answer] : waits) {
         SCOPED_TRACE(what);
-        open(1, 4);
-        server.answer("DL_writeBuffer", {.times = 1});
-        server.answer("DL_writeBuffer", answer);
+        open(1, minor);
+        if (answered > 0) server.answer(procedure, {.times = answered});
+        server.answer(procedure, answer);
         Ticket ticket;
         ASSERT_EQ(DL_writeBuffer(&session, bytes.data(), 3 * piece, ticket), TANVORO_RESULT_OK);
-        ASSERT_TRUE(server.wait_for_calls("DL_writeBuffer", 2));
+        ASSERT_TRUE(server.wait_for_calls(procedure, answered + 1));
         EXPECT_EQ(ticket.cancel(), TANVORO_RESULT_CANCELED);
         EXPECT_EQ(calls("DL_cancel"), 1);
         EXPECT_FALSE(job_exists());
