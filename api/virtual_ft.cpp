@@ -99,9 +99,10 @@ private:
 };
 
 TanvoroResult send_file(UploadRoad &road, const LocalFile &file, char *buffer, Transfer &transfer) {
+    const int64_t known_end = file.size(); // the file may grow meanwhile, but not lose its end
     return transfer.run([&](int64_t offset) -> Piece {
         const int64_t size = file.read_at(buffer, piece_size, offset);
-        if (size < 0) return {TANVORO_RESULT_SYSTEM_ERROR};
+        if (size < 0 || (size == 0 && offset < known_end)) return {TANVORO_RESULT_SYSTEM_ERROR};
         if (!road.sends(offset, size)) return {};
         const TanvoroResult result = road.send(buffer, offset, static_cast<int32_t>(size));
         return {result, result == TANVORO_RESULT_OK ? static_cast<int32_t>(size) : 0};

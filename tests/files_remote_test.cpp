@@ -256,6 +256,17 @@ TEST_F(RemoteFiles, APushWhoseConnectionHasGoneIsNoSuccess) {
     EXPECT_EQ(ticket.result(), TANVORO_RESULT_CONNECTION_FAILED);
 }
 
+TEST_F(RemoteFiles, AnUploadOfAFileThatLosesItsEndIsNoSuccess) {
+    const std::string name = given(pattern(3 * piece));
+    server.answer("FT_write64", {.held = true, .times = 1});
+    Ticket ticket;
+    ASSERT_EQ(FT_putFile(&session, name.c_str(), remote, ticket), TANVORO_RESULT_OK);
+    ASSERT_TRUE(server.wait_for_calls("FT_write64"));
+    std::filesystem::resize_file(name, piece + 100);
+    server.release();
+    EXPECT_EQ(ticket.result(), TANVORO_RESULT_SYSTEM_ERROR);
+}
+
 /// The system takes a part of the second piece, and nothing after that.
 TEST_F(RemoteFiles, AShortLocalWriteIsNoSuccess) {
     files.put(remote, pattern(2 * piece));
