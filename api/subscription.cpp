@@ -26,10 +26,8 @@ int32_t Subscription::uid() const noexcept {
 
 void Subscription::ask_for(std::initializer_list<int32_t> codes) {
     codes_.reserve(codes_.size() + codes.size());
-    for (const int32_t code : codes) {
-        con_set_interest(server_, uid(), code, 1, 0, read_shared(server_->is_encrypted));
-        codes_.push_back(code);
-    }
+    con_set_interests(uid(), codes);
+    codes_.insert(codes_.end(), codes);
 }
 
 void Subscription::listen() {

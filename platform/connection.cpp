@@ -284,11 +284,19 @@ EndPointer end_of(const std::shared_ptr<Channel> &channel) noexcept {
 } // namespace
 
 int32_t con_set_interest(TanvoroServerHandle *, int32_t uid, int32_t code, int32_t, int32_t, int32_t) {
+    return con_set_interests(uid, {&code, 1});
+}
+
+int32_t con_set_interests(int32_t uid, std::span<const int32_t> codes) {
     std::shared_ptr<Channel> channel = find_channel(uid);
     if (!channel) return -1;
-    Channel::Interest interest = channel->want(code, true);
-    EndPointer end = end_of(channel);
-    return end ? end->tell_interest(interest, true) : 0;
+    int32_t status = 0;
+    for (size_t i = 0; i < codes.size(); ++i) {
+        Channel::Interest interest = channel->want(codes[i], true);
+        const bool last = i + 1 == codes.size(); // the server takes them in order
+        if (EndPointer end = end_of(channel)) status = end->tell_interest(interest, last);
+    }
+    return status;
 }
 
 int32_t con_unset_interest(TanvoroServerHandle *, int32_t uid, int32_t code, int32_t, int32_t, int32_t) {

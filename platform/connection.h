@@ -109,6 +109,8 @@ using MessageCallback = void (*)(TanvoroConMessage *message, void *state);
 /// Asks for messages of a code; counted, so that several may ask. Messages arrive from its return on.
 TANVORO_CORE_API int32_t con_set_interest(TanvoroServerHandle *handle, int32_t uid, int32_t code, int32_t one,
                                           int32_t zero, int32_t is_encrypted);
+/// The same for several codes, in one round trip.
+TANVORO_CORE_API int32_t con_set_interests(int32_t uid, std::span<const int32_t> codes);
 TANVORO_CORE_API int32_t con_unset_interest(TanvoroServerHandle *handle, int32_t uid, int32_t code, int32_t one,
                                             int32_t zero, int32_t is_encrypted);
 TANVORO_CORE_API int32_t con_add_callback(int32_t uid, MessageCallback callback, void *state);
