@@ -1,5 +1,6 @@
 #include "api/job_messages.h"
 
+#include "api/memory.h"
 #include "api/text.h"
 #include "bodies/jobm.h"
 #include "platform/attribute_list.h"
@@ -133,7 +134,7 @@ bool read_job_message(const TanvoroConMessage &message, TanvoroJobEvent &event) 
     if (form->arg3) event.*form->arg3 = message.arg3;
 
     MessageTexts payload(message);
-    event.job_id = tanvoro_core_strdup(payload.next());
+    event.job_id = copy_text(payload.next());
     constexpr size_t no_attributes = 8; // so many bytes at most
     if (form->content == Content::Change)
         event.attributes = read_change(payload, message, event.device_index).release();

@@ -56,8 +56,7 @@ public:
         started_ = true;
         uid_ = read_shared(session_->server_handle->uid);
         if (nb_wait_for_progress(&ticket_, 0.1f, 1, 0) == 0) return TANVORO_RESULT_OK;
-        TanvoroResult end = TANVORO_RESULT_PENDING;
-        nb_check_progress(&ticket_, nullptr, nullptr, &end);
+        const TanvoroResult end = result_so_far();
         return end == TANVORO_RESULT_PENDING ? TANVORO_RESULT_CANCELED : end;
     }
 
@@ -70,12 +69,18 @@ public:
                 do_not_repeat(); // the action has been carried out
                 return TANVORO_RESULT_CONNECTION_FAILED;
             }
-            if (std::exchange(last_moment, soon_over_.load())) break;
+            if (std::exchange(last_moment, soon_over_.load())) return TANVORO_RESULT_OK;
         }
-        return TANVORO_RESULT_OK;
+        return result_so_far() == TANVORO_RESULT_PENDING ? TANVORO_RESULT_CANCELED : TANVORO_RESULT_OK;
     }
 
 private:
+    TanvoroResult result_so_far() noexcept {
+        TanvoroResult result = TANVORO_RESULT_PENDING;
+        nb_check_progress(&ticket_, nullptr, nullptr, &result);
+        return result;
+    }
+
     static void MSWSTDCALL receive(TanvoroJobEvent *event, void *watch) {
         auto &self = *static_cast<Watch *>(watch);
         const Verdict verdict = self.look_(*event);
@@ -160,18 +165,33 @@ TanvoroResult perform_and_find(TanvoroSessionHandle *session, TanvoroJobAction a
 
 // ---- The end of a rip
 
-bool is_spooled(TanvoroSessionHandle *session, const char *job_id) {
-    char *status = nullptr;
-    trpc_blocking_JOBM_getJobAttribute(session, job_id, "status", &status, nullptr);
-    const BlockOwner<char> owner(status);
-    return equal(status, "done spooling");
-}
-
 Verdict look_for_end_of_rip(const char *job_id, const TanvoroJobEvent &event) {
     if (!equal(event.job_id, job_id)) return Verdict::GoOn;
     if (event.event_type == TANVORO_JOBEVENTTYPE_DELETED) return Verdict::Over;
     const char *status = find_value(event.attributes, "status");
     return !status || equal(status, "waiting to rip") || equal(status, "ripping") ? Verdict::GoOn : Verdict::Over;
+}
+
+// ---- A new rip
+
+/// Waits until the server has spooled a recalled job again, as long as the connection's time limit allows. Without
+/// one, a job whose status cannot be read any more ends the wait: it may have gone.
+TanvoroResult wait_until_spooled(TanvoroSessionHandle *session, const char *job_id, const TanvoroNBTicket *ticket) {
+    constexpr Milliseconds pause_time(100);
+    constexpr int32_t pauses_per_second = 10;
+    const int32_t limit = read_shared(session->server_handle->timeout_seconds);
+    for (int32_t pauses = 0, failures = 0;;) {
+        char *status = nullptr;
+        const TanvoroResult result =
+            trpc_blocking_JOBM_getJobAttribute(session, job_id, "status", &status, nullptr);
+        const BlockOwner<char> owner(status);
+        if (equal(status, "done spooling")) return TANVORO_RESULT_OK;
+        if (!is_connected(session->server_handle)) return TANVORO_RESULT_CONNECTION_FAILED;
+        failures = result == TANVORO_RESULT_OK ? 0 : failures + 1;
+        if (limit <= 0 && failures > pauses_per_second) return result;
+        if (!pause(ticket, pause_time)) return TANVORO_RESULT_CANCELED;
+        if (++pauses / pauses_per_second > limit && limit > 0) return TANVORO_RESULT_TIMEOUT;
+    }
 }
 
 } // namespace
@@ -202,25 +222,19 @@ TanvoroResult trpc_blocking_JOBM_ripJob(TanvoroSessionHandle *session, const cha
 TanvoroResult trpc_blocking_JOBM_recallAndRerip(TanvoroSessionHandle *session, const char *job_id, uint8_t release,
                                                 uint8_t queued, TanvoroNBTicket *nbticket) {
     if (!job_id) return TANVORO_RESULT_PARAMETER_MAY_NOT_BE_NULL;
-    constexpr Milliseconds pause_time(100);
-    constexpr int32_t pauses_per_second = 10;
-    const int32_t limit = read_shared(session->server_handle->timeout_seconds);
-    for (const TanvoroJobAction action : {TANVORO_JOBACTION_PRESS_RECALL, TANVORO_JOBACTION_REMOVE_RASTER})
-        if (trpc_blocking_JOBM_performActionForSingleJob(session, action, job_id, nullptr) ==
-            TANVORO_RESULT_CANCELED)
-            return TANVORO_RESULT_CANCELED;
-
-    for (int32_t pauses = 0; !is_spooled(session, job_id);) {
-        if (!is_connected(session->server_handle)) return TANVORO_RESULT_CONNECTION_FAILED;
-        if (!pause(nbticket, pause_time)) return TANVORO_RESULT_CANCELED;
-        if (++pauses / pauses_per_second > limit && limit > 0) return TANVORO_RESULT_TIMEOUT;
+    for (const TanvoroJobAction action : {TANVORO_JOBACTION_PRESS_RECALL, TANVORO_JOBACTION_REMOVE_RASTER}) {
+        trpc_blocking_JOBM_performActionForSingleJob(session, action, job_id, nullptr);
+        if (nb_is_canceled(nbticket)) return TANVORO_RESULT_CANCELED;
     }
+    const TanvoroResult spooled = wait_until_spooled(session, job_id, nbticket);
+    if (spooled != TANVORO_RESULT_OK) return spooled;
     if (release) {
         AttributeList settings, list;
         settings.add("job release state", "production").add("queued for printing?", queued ? "yes" : "no");
         list.add("post rip settings", nullptr, false, settings.get());
         trpc_blocking_JOBM_setJobAttributes(session, job_id, list.get(), nullptr);
     }
+    if (nb_is_canceled(nbticket)) return TANVORO_RESULT_CANCELED;
     return trpc_blocking_JOBM_performAction(session, &job_id, 1, TANVORO_JOBACTION_RIP, nullptr);
 }
 

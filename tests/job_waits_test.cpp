@@ -137,6 +137,20 @@ TEST_F(JobWaitsTest, ARecalledJobIsRippedOnceItIsSpooled) {
     EXPECT_EQ(actions, (std::vector<int64_t>{TANVORO_JOBACTION_PRESS_RECALL, TANVORO_JOBACTION_REMOVE_RASTER}));
 }
 
+TEST_F(JobWaitsTest, ARecalledJobThatHasGoneOrIsGivenUpIsNotRipped) {
+    EXPECT_EQ(JOBM_recallAndRerip(session, "J", true, true, nullptr), TANVORO_RESULT_JOB_NOT_FOUND)
+        << "without a time limit";
+
+    const std::string job = jobs.add();
+    server.answer("JOBM_setJobAttributes", {.silent = true});
+    server.forget();
+    TanvoroNBTicket ticket = {-1, nullptr};
+    EXPECT_EQ(JOBM_recallAndRerip(session, job.c_str(), true, true, &ticket), TANVORO_RESULT_OK);
+    EXPECT_TRUE(server.wait_for_calls("JOBM_setJobAttributes"));
+    EXPECT_EQ(NB_cancel_block_destroy(&ticket), TANVORO_RESULT_OK);
+    EXPECT_EQ(server.received("JOBM_performAction").size(), 2u) << "the recall and the removal of the raster";
+}
+
 // ---- Waits end
 
 TEST_F(JobWaitsTest, EveryWaitCanEnd) {
@@ -172,6 +186,20 @@ TEST_F(JobWaitsTest, EveryWaitCanEnd) {
                 EXPECT_EQ(result, expected) << i << " " << j << " " << answered;
                 EXPECT_EQ(NB_destroy(&ticket), TANVORO_RESULT_OK);
             }
+}
+
+TEST_F(JobWaitsTest, AWaitInsideACallbackIsCanceledWithTheSubscription) {
+    answer_actions({});
+    JobProgram other(server);
+    TanvoroResult result = TANVORO_RESULT_OK;
+    Follower follower(&other.session, false, [&](const TanvoroJobEvent &) {
+        result = act_and_find(TANVORO_JOBACTION_DUPLICATE, "J").result;
+    });
+    follower.wait_until_ready();
+    jobs.add();
+    EXPECT_TRUE(server.wait_for_calls("JOBM_performAction"));
+    follower.end();
+    EXPECT_EQ(result, TANVORO_RESULT_CANCELED);
 }
 
 TEST_F(JobWaitsTest, AnActionIsNotRepeatedWhenItsOutcomeIsLost) {
