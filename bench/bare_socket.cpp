@@ -75,7 +75,8 @@ void BareSocket::send(std::string_view bytes) const {
 }
 
 void BareSocket::receive(void *room, size_t size) const {
-    if (size != 0 && ::recv(descriptor_, room, size, MSG_WAITALL) != static_cast<ssize_t>(size)) check(-1, "recv");
+    if (size != 0 && ::recv(descriptor_, room, size, MSG_WAITALL) != static_cast<ssize_t>(size))
+        throw std::runtime_error("a server has not sent what was expected");
 }
 
 void BareSocket::exchange(const Exchange &recorded) const {

@@ -217,7 +217,7 @@ void compare(const Setting &setting, const std::string &what, const char *proced
     BareClient baseline(setting.server_port, recording.greeting(), recording.call(procedure).request);
     print_at_most("Time to read " + what + ", against bare code",
                   times_as_long(
-                      setting.quick ? 5 : 30, [&] { return seconds_to_read<List>(session); },
+                      setting.quick ? 20 : 60, [&] { return seconds_to_read<List>(session); },
                       [&] { return seconds_to_read<List>(baseline); }),
                   1.5);
     print_at_most("Memory of the result, against bare code",

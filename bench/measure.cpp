@@ -109,7 +109,7 @@ void keep_freed_memory() {
 namespace {
 
 void print(const std::string &what, double figure, const char *relation, double limit, bool good) {
-    std::printf("%-62s %7g   %-8s %4g   %s\n", what.c_str(), std::round(figure * 100) / 100, relation, limit,
+    std::printf("%-68s %7g   %-8s %4g   %s\n", what.c_str(), std::round(figure * 100) / 100, relation, limit,
                 good ? "ok" : "missed");
     std::fflush(stdout);
 }

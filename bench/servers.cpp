@@ -136,6 +136,7 @@ EchoServer::EchoServer(int clients, size_t request_size, const std::string &repl
     port_ = listener.port();
     process_ = begin_process();
     if (process_ != 0) return;
+    // The other threads are not here. Nothing below waits for them.
     std::vector<BareSocket> accepted;
     for (int i = 0; i < clients; ++i) accepted.push_back(listener.accept());
     std::string request(request_size, '\0');
