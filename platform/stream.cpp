@@ -4,9 +4,9 @@
 #include <arpa/inet.h>
 #include <array>
 #include <cerrno>
-#include <netinet/in.h>
 #include <fcntl.h>
 #include <linux/sockios.h>
+#include <netinet/in.h>
 #include <netinet/tcp.h>
 #include <poll.h>
 #include <sys/eventfd.h>
@@ -51,11 +51,6 @@ SocketWait wait_for_socket(int descriptor, short events, Moment end, const Inter
         if (end != never && clock_now() >= end) return SocketWait::TimeOver;
         if (deaf) return SocketWait::Interrupted;
     }
-}
-
-Stream::Stream(Descriptor socket) noexcept : socket_(std::move(socket)) {
-    constexpr timeval moment{0, 20000};
-    ::setsockopt(socket_.get(), SOL_SOCKET, SO_RCVTIMEO, &moment, sizeof moment);
 }
 
 ssize_t Stream::receive(std::span<uint8_t> room, bool linger) noexcept {
@@ -175,6 +170,8 @@ Descriptor connect_socket(const sockaddr *address, size_t length, Moment end, co
         }
     }
     ::fcntl(socket.get(), F_SETFL, 0); // it was non-blocking for the connect only
+    constexpr timeval moment{0, 20000};
+    ::setsockopt(socket.get(), SOL_SOCKET, SO_RCVTIMEO, &moment, sizeof moment); // for reads that linger
     if (address->sa_family != AF_UNIX) {
         int on = 1;
         ::setsockopt(socket.get(), IPPROTO_TCP, TCP_NODELAY, &on, sizeof on);

@@ -55,15 +55,16 @@ SocketWait wait_for_socket(int descriptor, short events, Moment end, const Inter
 /// Both directions of a connection. One thread may read while another one writes.
 class Stream {
 public:
-    explicit Stream(Descriptor socket) noexcept;
+    explicit Stream(Descriptor socket) noexcept : socket_(std::move(socket)) {}
     virtual ~Stream() = default;
 
     int descriptor() const noexcept { return socket_.get(); }
     uint64_t key = 0; // its name in the event loop
 
     /// Reads what has arrived: the number of bytes, 0 for none, -1 when the stream has ended. Unless the room was
-    /// filled, nothing more is there until the socket can be read again. With `linger` it waits a moment for the
-    /// first byte, which nobody can interrupt: for answers that come at once, this saves a system call.
+    /// filled, nothing more is there until the socket can be read again. With `linger` it waits for the first
+    /// byte, which nobody can interrupt but by cut(): for answers that come at once, this saves a system call. A
+    /// socket from connect_socket() lingers only for a moment.
     virtual ssize_t read(std::span<uint8_t> room, bool linger = false);
 
     using Pieces = std::span<std::span<const uint8_t>>;
