@@ -604,6 +604,7 @@ TEST_F(PrintDataTest, BackChannelMessagesAreSplitIntoTextAndData) {
     ASSERT_EQ(DL_readBackchannelEvents(&handle, "any job", keep, &events, ticket), TANVORO_RESULT_OK);
     ASSERT_TRUE(ticket.counted(1));
     server.broadcast({.code = 68826});
+    server.send(server.received().at(0).con_handle, {.code = 68827, .data = "of another channel"});
     for (const auto &message : messages) server.broadcast({.code = 68826, .data = message.payload});
     EXPECT_TRUE(eventually([&] { return events.count == std::ssize(messages); }));
     EXPECT_EQ(ticket.cancel(), TANVORO_RESULT_CANCELED);
