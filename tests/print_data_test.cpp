@@ -291,6 +291,21 @@ TEST_F(PrintDataTest, AFileThatLosesItsEndMeanwhileIsNoJob) {
     EXPECT_FALSE(job_exists());
 }
 
+TEST_F(PrintDataTest, ABusyServerIsLeftAloneForAWhile) {
+    open(1, 4);
+    server.answer("DL_writeBuffer", {.result = TANVORO_RESULT_BUSY, .times = 1});
+    clock_set_speed(0);
+    Ticket ticket;
+    ASSERT_EQ(DL_writeBuffer(&session, "abc", 3, ticket), TANVORO_RESULT_OK);
+    EXPECT_TRUE(eventually([] { return clock_sleepers() > 0; }));
+    clock_advance(255ms);
+    std::this_thread::sleep_for(10ms);
+    EXPECT_EQ(calls("DL_writeBuffer"), 1);
+    clock_advance(1ms);
+    EXPECT_EQ(ticket.result(), TANVORO_RESULT_OK);
+    clock_set_speed(1);
+}
+
 TEST_F(PrintDataTest, OldServersSayInOtherWordsThatTheyAreBusy) {
     const ShortSleeps sleeps;
     open(1, 4);
@@ -345,6 +360,23 @@ TEST_F(PrintDataTest, AJobIsNotContinuedOnAnotherConnection) {
         }
     }
 
+    // The next connection stands already when the second piece is due.
+    open(1, 4, made);
+    server.answer("DL_writeBuffer", {.held = true, .times = 1});
+    Ticket written;
+    ASSERT_EQ(DL_writeBuffer(&session, bytes.data(), 3 * piece, written), TANVORO_RESULT_OK);
+    ASSERT_TRUE(server.wait_for_calls("DL_writeBuffer"));
+    std::function<void()> reconnect = [&, once = false]() mutable {
+        if (std::exchange(once, true)) return;
+        server.cut();
+        EXPECT_TRUE(connect.counted(++connections));
+    };
+    NB_registerProgressCallback(written, 1, 0, reinterpret_cast<char *>(&reconnect),
+                                [](char *reconnect) { (*reinterpret_cast<std::function<void()> *>(reconnect))(); });
+    server.release();
+    EXPECT_EQ(written.result(), TANVORO_RESULT_CONNECTION_FAILED);
+    EXPECT_EQ(calls("DL_writeBuffer"), 1);
+
     // What was read from a pipe is not there any more when the call starts again.
     open(1, 5, made);
     const std::string name = local("pipe");
@@ -389,6 +421,9 @@ TEST_F(PrintDataTest, PushesOfAnEarlierConnectionMayBeLost) {
     EXPECT_EQ(DL_pushBuffer(&session, "more", 4, nullptr), TANVORO_RESULT_CONNECTION_FAILED);
     EXPECT_EQ(DL_writeBuffer(&session, "more", 4, nullptr), TANVORO_RESULT_CONNECTION_FAILED);
     EXPECT_EQ(DL_checkError(&session, nullptr), TANVORO_RESULT_CONNECTION_FAILED);
+    server.answer("DL_openSession", {.serve = outputs("handle", session.session_id), .times = 1}); // started anew
+    EXPECT_EQ(DL_openSession(made, "hold", "", "", &session, nullptr), TANVORO_RESULT_OK);
+    EXPECT_EQ(DL_writeBuffer(&session, "another job", 11, nullptr), TANVORO_RESULT_OK);
 
     // Data that the server has confirmed is there, whatever happens to the link afterwards.
     open(1, 18, made);
