@@ -122,11 +122,9 @@ void ClientEnd::encrypt(bool on) {
 /// Makes the session for sealed frames, unless another thread has made it. 0 or a CallFailure.
 int32_t ClientEnd::secure(Call &call, Moment end) {
     std::unique_lock lock(mutex_);
-    if (securing_) {
-        wait_until(secured_, lock, end, [&] { return !securing_ || call.canceled || lost(); });
-        return securing_ ? failure_of(call) : 0;
-    }
-    securing_ = true;
+    wait_until(secured_, lock, end, [&] { return session_ != Session::Begun || call.canceled || lost(); });
+    if (session_ != Session::None) return session_ == Session::Made ? 0 : failure_of(call);
+    session_ = Session::Begun;
     lock.unlock();
     int32_t status = call_no_reply;
     try {
@@ -134,7 +132,7 @@ int32_t ClientEnd::secure(Call &call, Moment end) {
     } catch (const std::exception &) { // no memory, or an OpenSSL that cannot do it
     }
     lock.lock();
-    securing_ = false;
+    session_ = status == 0 ? Session::Made : Session::None;
     secured_.notify_all();
     return status;
 }

@@ -77,7 +77,7 @@ private:
     std::shared_ptr<Channel> channel_;
     FingerprintTable fingerprints_;
 
-    bool securing_ = false; // a thread makes the session for sealed frames
+    enum class Session { None, Begun, Made } session_ = Session::None; // for sealed frames
     std::condition_variable secured_;
     std::atomic<bool> asleep_{false};
     std::atomic<bool> moved_{false};
