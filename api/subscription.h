@@ -21,6 +21,7 @@
 
 #include "platform/connection.h"
 #include "platform/owner.h"
+#include "platform/trace.h"
 
 #include <functional>
 #include <initializer_list>
@@ -78,9 +79,14 @@ public:
     explicit EventCallback(Plain callback) noexcept : plain_(callback) {}
     EventCallback(WithState callback, void *local_state) noexcept : with_state_(callback), state_(local_state) {}
 
-    void operator()(Event *event) const {
-        if (plain_) plain_(event);
-        if (with_state_) with_state_(event, state_);
+    /// A callback that throws has had its event, and gets the next one.
+    void operator()(Event *event) const noexcept {
+        try {
+            if (plain_) plain_(event);
+            if (with_state_) with_state_(event, state_);
+        } catch (...) {
+            tanvoro_trace("an event callback has thrown an exception\n");
+        }
     }
 
 private:

@@ -84,6 +84,15 @@ TEST_F(JobEventsTest, TheListComesBeforeTheEventsThatItHasOvertaken) {
     EXPECT_EQ(server.accounts.sessions("JOBM"), 1) << "the program's own";
 }
 
+TEST_F(JobEventsTest, ACallbackThatThrowsGetsTheRestOfTheList) {
+    jobs.add();
+    jobs.add();
+    Follower follower(session, true, [](const TanvoroJobEvent &event) {
+        if (event.job_id) throw 1;
+    });
+    EXPECT_TRUE(follower.wait([&] { return follower.listed; }));
+}
+
 // ---- What events carry
 
 std::string text_of(const TanvoroAttributes *attributes) {
