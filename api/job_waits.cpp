@@ -54,18 +54,18 @@ public:
         const TanvoroResult result = JOBM_getEventsEx(session_, false, receive, this, &ticket_);
         if (result != TANVORO_RESULT_OK) return result;
         started_ = true;
-        uid_ = read_shared(session_->server_handle->uid);
         if (nb_wait_for_progress(&ticket_, 0.1f, 1, 0) == 0) return TANVORO_RESULT_OK;
         const TanvoroResult end = result_so_far();
         return end == TANVORO_RESULT_PENDING ? TANVORO_RESULT_CANCELED : end;
     }
 
-    /// Returns when the watch is over or the caller's ticket is canceled.
-    TanvoroResult wait(TanvoroNBTicket *caller) {
+    /// Returns when the watch is over or the caller's ticket is canceled. `uid` is the connection on which the
+    /// action was answered: when another one has taken its place, the events in between are lost.
+    TanvoroResult wait(TanvoroNBTicket *caller, int32_t uid) {
         constexpr int32_t moment = 1; // second
         bool last_moment = false;
         while (nb_wait_on_nbt_or_cancel_or_timeout(&ticket_, caller, moment) == TANVORO_RESULT_TIMEOUT) {
-            if (!is_connected(session_->server_handle) || read_shared(session_->server_handle->uid) != uid_) {
+            if (!is_connected(session_->server_handle) || read_shared(session_->server_handle->uid) != uid) {
                 do_not_repeat(); // the action has been carried out
                 return TANVORO_RESULT_CONNECTION_FAILED;
             }
@@ -92,7 +92,6 @@ private:
     const Look look_;
     TanvoroNBTicket ticket_ = {-1, nullptr};
     bool started_ = false;
-    int32_t uid_ = 0;
     std::atomic<bool> soon_over_{false};
 };
 
@@ -149,18 +148,31 @@ Verdict look_for_new_job(TanvoroSessionHandle *session, const char *job_id, cons
     return Verdict::GoOn;
 }
 
-/// Carries the action out and finds the job that it leaves: a new one, the same one, or none when it has failed.
+struct Outcome {
+    std::string new_id; // the job that the action has left: a new one, the same one, or none when it has failed
+    int32_t uid = 0;    // the connection on which it was answered
+};
+
+TanvoroResult perform(TanvoroSessionHandle *session, TanvoroJobAction action, const char *job_id,
+                      Outcome &outcome) {
+    const TanvoroResult result = JOBM_performAction(session, &job_id, 1, action, nullptr);
+    outcome.uid = read_shared(session->server_handle->uid);
+    return result;
+}
+
+/// Carries the action out and finds the job that it leaves.
 TanvoroResult perform_and_find(TanvoroSessionHandle *session, TanvoroJobAction action, const char *job_id,
-                               std::string &new_id, TanvoroNBTicket *ticket) {
+                               Outcome &outcome, TanvoroNBTicket *ticket) {
     if (!creates_job(action, session->server_handle)) {
-        new_id = job_id;
-        return JOBM_performAction(session, &job_id, 1, action, nullptr);
+        outcome.new_id = job_id;
+        return perform(session, action, job_id, outcome);
     }
-    Watch watch(session,
-                [&](const TanvoroJobEvent &event) { return look_for_new_job(session, job_id, event, new_id); });
+    Watch watch(session, [&](const TanvoroJobEvent &event) {
+        return look_for_new_job(session, job_id, event, outcome.new_id);
+    });
     TanvoroResult result = watch.start();
-    if (result == TANVORO_RESULT_OK) result = JOBM_performAction(session, &job_id, 1, action, nullptr);
-    return result == TANVORO_RESULT_OK ? watch.wait(ticket) : result;
+    if (result == TANVORO_RESULT_OK) result = perform(session, action, job_id, outcome);
+    return result == TANVORO_RESULT_OK ? watch.wait(ticket, outcome.uid) : result;
 }
 
 // ---- The end of a rip
@@ -200,9 +212,9 @@ TanvoroResult trpc_blocking_JOBM_performActionAndWaitForNewJobID(TanvoroSessionH
                                                                  TanvoroJobAction action, const char *job_id,
                                                                  char *new_job_id, TanvoroNBTicket *nbticket) {
     if (!job_id) return TANVORO_RESULT_PARAMETER_MAY_NOT_BE_NULL;
-    std::string new_id;
-    const TanvoroResult result = perform_and_find(session, action, job_id, new_id, nbticket);
-    const TanvoroResult stored = store_id(new_id, new_job_id);
+    Outcome outcome;
+    const TanvoroResult result = perform_and_find(session, action, job_id, outcome, nbticket);
+    const TanvoroResult stored = store_id(outcome.new_id, new_job_id);
     return result == TANVORO_RESULT_OK ? stored : result;
 }
 
@@ -212,10 +224,11 @@ TanvoroResult trpc_blocking_JOBM_ripJob(TanvoroSessionHandle *session, const cha
     Watch rip(session, [&](const TanvoroJobEvent &event) { return look_for_end_of_rip(job_id, event); });
     TanvoroResult result = rip.start();
     if (result != TANVORO_RESULT_OK) return result;
-    std::string new_id;
-    result = perform_and_find(session, TANVORO_JOBACTION_RIP, job_id, new_id, nbticket);
-    if (result == TANVORO_RESULT_OK && (new_id.empty() || new_id == job_id)) result = rip.wait(nbticket);
-    const TanvoroResult stored = store_id(new_id, new_job_id);
+    Outcome outcome;
+    result = perform_and_find(session, TANVORO_JOBACTION_RIP, job_id, outcome, nbticket);
+    if (result == TANVORO_RESULT_OK && (outcome.new_id.empty() || outcome.new_id == job_id))
+        result = rip.wait(nbticket, outcome.uid);
+    const TanvoroResult stored = store_id(outcome.new_id, new_job_id);
     return result == TANVORO_RESULT_OK ? stored : result;
 }
 

@@ -202,17 +202,41 @@ TEST_F(JobWaitsTest, AWaitInsideACallbackIsCanceledWithTheSubscription) {
     EXPECT_EQ(result, TANVORO_RESULT_CANCELED);
 }
 
+/// A connection that comes back by itself, and a job session on it.
+struct Reconnecting {
+    explicit Reconnecting(const Server &server) {
+        EXPECT_EQ(INIT_connect("127.0.0.1", nullptr, nullptr, nullptr, nullptr, nullptr, server.port(), -1, -1, 1,
+                               true, &handle, &connect),
+                  TANVORO_RESULT_OK);
+        EXPECT_EQ(INIT_waitForServerReady(&handle, &connect, nullptr), TANVORO_RESULT_OK);
+        EXPECT_EQ(JOBM_openSession(handle, &session, nullptr), TANVORO_RESULT_OK);
+    }
+    ~Reconnecting() { EXPECT_EQ(INIT_disconnect(handle, nullptr), TANVORO_RESULT_OK); }
+    Reconnecting(const Reconnecting &) = delete;
+
+    TanvoroServerHandle *handle = nullptr;
+    TanvoroNBTicket connect = {-1, nullptr};
+    TanvoroSessionHandle session{};
+};
+
+TEST_F(JobWaitsTest, AWaitBeginsWithTheConnectionThatTheActionWentOutOn) {
+    Reconnecting program(server);
+    server.answer("JOBM_performAction", {.serve = [this](Call &) {
+                      server.after(5s, [this] { server.broadcast(change("K", "original job ID", "J")); });
+                      return 0;
+                  }});
+    server.answer("JOBM_performAction", {.result = 0, .cut_before = true, .times = 1});
+    char id[TANVORO_JOB_ID_MAX] = "";
+    EXPECT_EQ(JOBM_performActionAndWaitForNewJobID(&program.session, TANVORO_JOBACTION_DUPLICATE, "J", id, nullptr),
+              TANVORO_RESULT_OK);
+    EXPECT_STREQ(id, "K");
+}
+
 TEST_F(JobWaitsTest, AnActionIsNotRepeatedWhenItsOutcomeIsLost) {
     answer_actions({change("J", "status", "done ripping")}); // has the number of pages read, behind the answer
-    TanvoroServerHandle *handle = nullptr;
-    TanvoroNBTicket connection = {-1, nullptr}, ticket = {-1, nullptr};
-    EXPECT_EQ(INIT_connect("127.0.0.1", nullptr, nullptr, nullptr, nullptr, nullptr, server.port(), -1, -1, 1, true,
-                           &handle, &connection),
-              TANVORO_RESULT_OK);
-    ASSERT_EQ(INIT_waitForServerReady(&handle, &connection, nullptr), TANVORO_RESULT_OK);
-    TanvoroSessionHandle reconnecting{};
-    EXPECT_EQ(JOBM_openSession(handle, &reconnecting, nullptr), TANVORO_RESULT_OK);
-    EXPECT_EQ(JOBM_ripJob(&reconnecting, "J", nullptr, &ticket), TANVORO_RESULT_OK);
+    Reconnecting program(server);
+    TanvoroNBTicket ticket = {-1, nullptr};
+    EXPECT_EQ(JOBM_ripJob(&program.session, "J", nullptr, &ticket), TANVORO_RESULT_OK);
     EXPECT_TRUE(server.wait_for_calls("JOBM_getJobAttribute"));
     server.cut();
     TanvoroResult result = 0;
@@ -220,7 +244,6 @@ TEST_F(JobWaitsTest, AnActionIsNotRepeatedWhenItsOutcomeIsLost) {
     EXPECT_EQ(result, TANVORO_RESULT_CONNECTION_FAILED);
     EXPECT_EQ(NB_destroy(&ticket), TANVORO_RESULT_OK);
     EXPECT_EQ(server.received("JOBM_performAction").size(), 1u);
-    EXPECT_EQ(INIT_disconnect(handle, nullptr), TANVORO_RESULT_OK);
 }
 
 } // namespace
