@@ -18,6 +18,9 @@ TANVORO_CORE_API void tanvoro_core_free(void *block) noexcept;
 /// A copy of the text; NULL for NULL, and when there is no memory.
 TANVORO_CORE_API char *tanvoro_core_strdup(const char *text) noexcept;
 
+/// Releases a text of which nothing may stay in memory; NULL is accepted.
+TANVORO_CORE_API void tanvoro_core_free_secret(char *text) noexcept;
+
 struct HeapDeleter {
     void operator()(void *block) const noexcept { tanvoro_core_free(block); }
 };
