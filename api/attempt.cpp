@@ -46,7 +46,7 @@ const Failure &find_failure(int32_t answer) noexcept {
 }
 
 void reached(const char *checkpoint) noexcept {
-    if (debugging()) tanvoro_trace("%s...\n", checkpoint);
+    trace_debug("%s...\n", checkpoint);
 }
 
 } // namespace
@@ -83,20 +83,12 @@ TanvoroResult Attempt::run() noexcept {
     } catch (...) {
         result = result_of_exception();
     }
-    if (debugging()) tanvoro_trace("CHECKPOINT 17 (result=%d)...\n", result);
+    trace_debug("CHECKPOINT 17 (result=%d)...\n", result);
     return result;
 }
 
 TanvoroResult Attempt::connect() {
-    const TanvoroServerHandleExtension *extension = tanvoro_get_tshx(&handle_);
-    if (extension && extension->logged_in) {
-        const Credentials present = handle_credentials(&handle_);
-        use(present.username, present.password.c_str());
-        login_due_ = knows_auth_id_ = true;
-    } else {
-        use(request_.username ? request_.username : "guest", request_.password ? request_.password : "");
-    }
-
+    reached("CHECKPOINT 0");
     const Protocol *protocol = choose_protocol();
     if (!protocol) {
         tanvoro_trace("Cannot connect to %s: there is no protocol \"%s\".\n", request_.hostname, request_.protocol);
@@ -104,11 +96,26 @@ TanvoroResult Attempt::connect() {
     }
     TanvoroResult result = open();
     if (result == TANVORO_RESULT_OK) result = check(*protocol);
+    reached("CHECKPOINT 7");
     if (result == TANVORO_RESULT_OK && login_due_) result = log_in();
     if (result == TANVORO_RESULT_OK) result = introduce();
     if (result == TANVORO_RESULT_OK && request_.domain_login && !login_due_) result = name_domain_user();
     if (result == TANVORO_RESULT_OK) hand_over();
     return result;
+}
+
+/// A renewed connection is that of the user whom the server has accepted last.
+void Attempt::choose_user() {
+    const TanvoroServerHandleExtension *extension = tanvoro_get_tshx(&handle_);
+    if (extension && extension->logged_in) login_due_ = knows_auth_id_ = true;
+    reached("CHECKPOINT 3");
+    if (knows_auth_id_) {
+        const Credentials present = handle_credentials(&handle_);
+        use(present.username, present.password.c_str());
+    } else {
+        use(request_.username ? request_.username : "guest", request_.password ? request_.password : "");
+    }
+    reached("CHECKPOINT 4");
 }
 
 /// The calls of the attempt that need credentials take these.
@@ -155,7 +162,12 @@ TanvoroResult Attempt::open() {
     server_.uid = answer;
     opened_ = true;
     reached("CHECKPOINT 2");
-    return keep_encryption() ? TANVORO_RESULT_OK : TANVORO_RESULT_CONNECTION_FAILED;
+    choose_user();
+    const bool done = keep_encryption();
+    reached("CHECKPOINT 5");
+    if (done) return TANVORO_RESULT_OK;
+    tanvoro_trace("Cannot use the server %s: it does not encrypt the connection again.\n", request_.hostname);
+    return TANVORO_RESULT_CONNECTION_FAILED;
 }
 
 int32_t Attempt::open_transport(int32_t version) {
@@ -163,7 +175,7 @@ int32_t Attempt::open_transport(int32_t version) {
         server_.protocol_version = version > 0 ? version : -1;
         const int32_t answer = tanvoro_trpc_io_initialize(request_.hostname, port_, &server_.protocol_version,
                                                           time_limit_, 0, tls_, ticket_);
-        if (debugging()) tanvoro_trace("CHECKPOINT 1%c (uid=%d)...\n", optional_failed ? 'b' : 'a', answer);
+        trace_debug("CHECKPOINT 1%c (uid=%d)...\n", optional_failed ? 'b' : 'a', answer);
         // Only a server that has no TLS is spoken to without: one that failed the checks may not be the server.
         if (tls_ != 2 || (answer != open_no_tls && answer != open_refused)) return answer;
         tls_ = 0;
@@ -209,6 +221,7 @@ TanvoroResult Attempt::log_in() {
     reached("INIT CHECKPOINT 8");
     server_.timeout_seconds = usual_limit;
     if (!knows_auth_id_) find_auth_id();
+    trace_debug("calling AUTH_verifyPassword: [%s] [********]...\n", server_.username);
     reached("INIT CHECKPOINT 9");
     TanvoroResult result = TANVORO_RESULT_FUNCTION_NOT_AVAILABLE;
     if (request_.utf8) result = AUTH_verifyPasswordUTF8(&server_, server_.username, server_.password, nullptr);
@@ -219,6 +232,7 @@ TanvoroResult Attempt::log_in() {
 
     tanvoro_trace("AUTH_verifyPassword (%s,%s,********): returned %d\n", request_.hostname, server_.username,
                   result);
+    reached("CHECKPOINT 11");
     constexpr TanvoroResult no_login_service = 7733;
     switch (result) {
     case TANVORO_RESULT_ACCESS_DENIED:
@@ -239,16 +253,20 @@ void Attempt::find_auth_id() {
     const bool has_domain = separator != std::string::npos && separator > 0 && separator + 2 < name.size();
     const std::string domain = has_domain ? name.substr(0, separator) : std::string();
     const std::string user = has_domain ? name.substr(separator + 2) : name;
+    const TanvoroAuthType kind = has_domain ? TANVORO_AUTH_TYPE_LDAP : TANVORO_AUTH_TYPE_USER;
+    trace_debug("process_connection_username: calling AUTH_getAuthIDEx: typei=[ %d ]  domain_name=[ %s ]  "
+                "user_id=[ %s ]\n",
+                kind, domain.c_str(), user.c_str());
     char *auth_id = nullptr;
     TanvoroAuthType type = TANVORO_AUTH_TYPE_NONE;
     const TanvoroResult result = AUTH_getAuthIDEx(&server_, user.c_str(), has_domain ? domain.c_str() : nullptr,
-                                                  has_domain ? TANVORO_AUTH_TYPE_LDAP : TANVORO_AUTH_TYPE_USER,
-                                                  nullptr, &auth_id, &type, nullptr);
+                                                  kind, nullptr, &auth_id, &type, nullptr);
     const BlockOwner<char> owner(auth_id);
     if (result != TANVORO_RESULT_OK)
         tanvoro_trace("process_connection_username: AUTH_getAuthIDEx: result=[ %d ]\n", result);
     else if (auth_id)
         user_.username = auth_id;
+    trace_debug("process_connection_username: resulting_name=[ %s ]  typeo=[ %d ]\n", user_.username.c_str(), type);
     server_.username = user_.username.data();
 }
 
@@ -267,6 +285,7 @@ int32_t Attempt::tell(const char *name, const char *text, bool secret) {
 TanvoroResult Attempt::introduce() {
     reached("CHECKPOINT 12");
     if (server_.protocol_version > 15) meridor_codebase_ = tell("query_meridor_codebase") == 0;
+    trace_debug("detected %s based server\n", meridor_codebase_ ? "meridor" : "non-meridor");
     reached("CHECKPOINT 13");
     if (server_.protocol_version > 12) introduce_application();
 
@@ -274,7 +293,8 @@ TanvoroResult Attempt::introduce() {
     const int32_t answer = connection_call(
         server_, {.name = "trpc_get_fingerprints", .timeout_seconds = fingerprint_limit, .ticket = ticket_},
         &table);
-    if (debugging()) tanvoro_trace("CHECKPOINT 14... (get_fingerprints r=%d)\n", answer);
+    trace_debug("CHECKPOINT 14... (get_fingerprints r=%d)\n", answer);
+    reached(answer > 0 ? "CHECKPOINT 16" : "CHECKPOINT 15");
     if (answer > 0)
         trpc_client_add_fingerprints(&server_, table.bytes());
     else
@@ -291,8 +311,13 @@ void Attempt::introduce_application() {
         else
             tanvoro_trace("WARNING: trpc_set_application_name returns %d\n", answer);
     }
-    if (request_.application_key && tell("trpc_set_application_key", request_.application_key, true) == 0)
-        accepted_key_ = request_.application_key;
+    if (request_.application_key) {
+        const int32_t answer = tell("trpc_set_application_key", request_.application_key, true);
+        if (answer == 0)
+            accepted_key_ = request_.application_key;
+        else
+            trace_debug("WARNING: trpc_set_application_key returns %d\n", answer);
+    }
     if (request_.utf8 && server_.protocol_version > 15)
         utf8_accepted_ = tell("trpc_set_utf8_connection_version", "1") == 0;
 }

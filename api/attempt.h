@@ -34,6 +34,7 @@ private:
     int32_t open_transport(int32_t version);
     bool keep_encryption();
     TanvoroResult check(const Protocol &protocol);
+    void choose_user();
     void use(const std::string &username, const char *password);
     TanvoroResult log_in();
     void find_auth_id();

@@ -66,71 +66,94 @@ TanvoroResult try_to_connect(const ConnectRequest &request, int32_t max_tries, T
 /// Connects again and again until the ticket is canceled or the tries are used up.
 TanvoroResult keep_connected(const ConnectRequest &request, int32_t max_tries, TanvoroServerHandle &handle,
                              TanvoroServerHandleExtension &extension, TanvoroNBTicket *ticket) {
+    void *const record = &extension; // as the debug lines name it
     const CancelHook canceled(
         ticket->ticket_id, [](void *signal) { osa_mutex_give(static_cast<osa_mutex *>(signal)); },
         extension.fbsignal);
     for (;;) {
         osa_mutex_trytake(extension.fbsignal); // what it was given for is over
         const TanvoroResult result = try_to_connect(request, max_tries, handle, ticket);
-        if (nb_is_canceled(ticket)) return TANVORO_RESULT_CANCELED;
+        if (nb_is_canceled(ticket)) {
+            trace_debug("init_connect: auto_reconnect: we have been canceled...\n");
+            return TANVORO_RESULT_CANCELED;
+        }
         if (result != TANVORO_RESULT_OK) {
-            if (debugging()) tanvoro_trace("init_connect: auto_reconnect: exceeded max retries...\n");
+            trace_debug("init_connect: auto_reconnect: exceeded max retries...\n");
             return TANVORO_RESULT_TIMEOUT;
         }
+        trace_debug("init_connect: auto_reconnect: (%s:%d) indicating progress...\n", request.hostname,
+                    request.port);
+        trace_debug("init_connect: tshx:fubar == %p:%d\n", record, extension.fubar.load());
         nb_update_progress(ticket, 0, 1);
         const auto stands = [&] {
             const int32_t state = extension.fubar;
             return state == connection_up || state == connection_forced_down;
         };
         while (!nb_is_canceled(ticket) && stands()) osa_mutex_take(extension.fbsignal);
-        if (nb_is_canceled(ticket)) return TANVORO_RESULT_OK;
-        if (debugging())
-            tanvoro_trace("init_connect: auto_reconnect: handle is now fubar, reconnecting (tshx %p)...\n",
-                          static_cast<void *>(&extension));
+        if (nb_is_canceled(ticket)) {
+            trace_debug("init_connect: auto_reconnect: canceled...\n");
+            return TANVORO_RESULT_OK;
+        }
+        trace_debug("init_connect: auto_reconnect: handle is now fubar, disconnecting (tshx %p)...\n", record);
         close_connection(handle, true);
+        trace_debug("init_connect: auto_reconnect: handle is now fubar, reconnecting (tshx %p)...\n", record);
     }
-}
-
-/// The whole life of a connection that renews itself. TANVORO_RESULT_BUSY when calls still run on the handle at its
-/// end: then the handle stays, with the connection as it is.
-TanvoroResult connect_for_good(const ConnectRequest &request, int32_t max_tries, TanvoroServerHandle &handle,
-                               TanvoroNBTicket *ticket) {
-    TanvoroServerHandleExtension &extension = attach_new_extension(handle, request.hostname);
-    extension.fbsignal = osa_mutex_create(1);
-    extension.auto_reconnect_ticket = ticket;
-    const TanvoroResult result = keep_connected(request, max_tries, handle, extension, ticket);
-
-    // A disconnect that waits has taken the ticket out. It may still be reading it, until it cancels it.
-    const bool awaited = !extension.auto_reconnect_ticket.exchange(nullptr);
-    if (awaited) nb_block_until_canceled(ticket);
-    const int32_t own_tickets = awaited ? extension.disconnect_tickets : 0;
-    return nb_server_handle_in_use(&handle, own_tickets) ? TANVORO_RESULT_BUSY : result;
 }
 
 /// A handle while it is being connected. It is released unless the connect leaves it to the program.
 class NewHandle {
 public:
-    explicit NewHandle(TanvoroServerHandle **place)
+    /// The ticket is that of a connect that renews the connection. The program sees the handle when it is complete.
+    NewHandle(TanvoroServerHandle **place, const char *hostname, TanvoroNBTicket *auto_reconnect_ticket)
         : place_(place), handle_(static_cast<TanvoroServerHandle *>(tanvoro_core_calloc(1, sizeof *handle_))) {
         if (!handle_) throw std::bad_alloc();
         prepare(*handle_);
+        if (auto_reconnect_ticket) attach_new_extension(*handle_, hostname, auto_reconnect_ticket);
         publish_handle(place_, handle_.get());
     }
     ~NewHandle() {
         if (!handle_) return;
         publish_handle(place_, nullptr);
         release_connection(*handle_);
+        // Who waits for that names the handle no more before another one can get its address.
+        if (disconnect_) nb_leave_server_handle(disconnect_);
     }
     NewHandle(const NewHandle &) = delete;
     NewHandle &operator=(const NewHandle &) = delete;
 
     TanvoroServerHandle &operator*() const noexcept { return *handle_; }
     void leave() noexcept { static_cast<void>(handle_.release()); }
+    /// The disconnect that this ticket belongs to waits for the handle's release.
+    void awaited_by(TanvoroNBTicket *disconnect) noexcept { disconnect_ = disconnect; }
 
 private:
     TanvoroServerHandle **place_;
     BlockOwner<TanvoroServerHandle> handle_;
+    TanvoroNBTicket *disconnect_ = nullptr;
 };
+
+/// The whole life of a connection that renews itself. When calls still run on the handle at its end, the handle
+/// stays, with the connection as it is.
+TanvoroResult connect_for_good(const ConnectRequest &request, int32_t max_tries, TanvoroServerHandle **place,
+                               TanvoroNBTicket *ticket) {
+    NewHandle handle(place, request.hostname, ticket);
+    TanvoroServerHandleExtension &extension = *tanvoro_get_tshx(&*handle);
+    const TanvoroResult result = keep_connected(request, max_tries, *handle, extension, ticket);
+
+    const bool was_connected = read_shared((*handle).uid) > 0;
+    Farewell *const farewell = extension.auto_reconnect_ticket.exchange(nullptr) ? nullptr : extension.farewell;
+    TanvoroNBTicket *const disconnect = farewell ? farewell->ticket : nullptr;
+    const auto in_use = [&] { return nb_server_handle_in_use(&*handle, disconnect ? 1 : 0) != 0; };
+    // Without a connection there are only calls that look at the handle and return. Nobody could end it later.
+    while (!was_connected && in_use()) Sleep(1);
+    if (!in_use()) {
+        handle.awaited_by(disconnect);
+        return result;
+    }
+    handle.leave();
+    if (farewell) farewell->handle_stays = true;
+    return result == TANVORO_RESULT_OK ? TANVORO_RESULT_BUSY : result;
+}
 
 } // namespace
 
@@ -153,12 +176,8 @@ TanvoroResult connect_new_handle(const ConnectRequest &request, Patience patienc
     if (!place) return TANVORO_RESULT_PARAMETER_MAY_NOT_BE_NULL; // nobody could end the connection
     publish_handle(place, nullptr);
     if (const TanvoroResult result = check_hostname(request.hostname); result != TANVORO_RESULT_OK) return result;
-    NewHandle handle(place);
-    if (patience.auto_reconnect) {
-        const TanvoroResult result = connect_for_good(request, std::max(patience.max_tries, 0), *handle, ticket);
-        if (result == TANVORO_RESULT_BUSY) handle.leave();
-        return result;
-    }
+    if (patience.auto_reconnect) return connect_for_good(request, std::max(patience.max_tries, 0), place, ticket);
+    NewHandle handle(place, request.hostname, nullptr);
     const int32_t tries = patience.max_tries < 0 ? 2 : patience.max_tries;
     const TanvoroResult result = try_to_connect(request, tries, *handle, ticket);
     if (result == TANVORO_RESULT_OK) handle.leave();

@@ -28,8 +28,9 @@ bool is_connected(const TanvoroServerHandle *handle) noexcept;
 /// Makes it a record that is being connected, whatever it held.
 void prepare(TanvoroServerHandle &handle) noexcept;
 
-/// Attaches a new extension record to the handle.
-TanvoroServerHandleExtension &attach_new_extension(TanvoroServerHandle &handle, const char *hostname);
+/// Attaches a new extension record to the handle. The ticket is that of a connect that renews the connection.
+TanvoroServerHandleExtension &attach_new_extension(TanvoroServerHandle &handle, const char *hostname,
+                                                   TanvoroNBTicket *auto_reconnect_ticket = nullptr);
 
 /// Closes the handle's connection. When it reconnects, its subscriptions wait for the next one.
 void close_connection(TanvoroServerHandle &handle, bool reconnects) noexcept;
@@ -43,9 +44,7 @@ void replace_text(const TanvoroServerHandleExtension &extension, char *&place, c
 void replace_credentials(TanvoroServerHandle &handle, const TanvoroServerHandleExtension &extension,
                          const char *username, const char *password);
 
-/// Whether the debug lines of the connection are wanted.
-inline bool debugging() noexcept {
-    return (trpc_tanvoro_global_get_debug_bitmask() & 1) != 0;
-}
+/// Traces a line that only those want to see who look for a fault of the connection.
+void trace_debug(const char *format, ...) noexcept __attribute__((format(printf, 1, 2)));
 
 } // namespace tanvoro

@@ -275,8 +275,7 @@ private:
             call->inputs = ArgumentBlock::snapshot(function_.parameters, arguments_);
             call->arguments.assign(call->inputs.slots(), call->inputs.slots() + count);
         }
-        // Connecting and disconnecting work with the caller's record.
-        if (function_.checks == Checks::Full) call->arguments.back() = slot(&call->ticket);
+        call->arguments.back() = slot(&call->ticket);
         call->job.arguments = call->arguments.data();
         const auto run = [](void *state) noexcept {
             const std::unique_ptr<Detached> call(static_cast<Detached *>(state));

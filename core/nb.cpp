@@ -35,8 +35,8 @@ TanvoroResult register_callback(int32_t (*operation)(TanvoroNBTicket *, TicketCa
 
 /// A server that gives the connection a thread of its own does not hear of a cancel while that thread works.
 bool cannot_cancel(const TanvoroNBTicket *ticket) noexcept {
-    return ticket->server_handle && nb_runs_remote_call(ticket) &&
-           read_shared(ticket->server_handle->dedicated_thread);
+    const TanvoroServerHandle *server = read_shared(ticket->server_handle);
+    return server && nb_runs_remote_call(ticket) && read_shared(server->dedicated_thread);
 }
 
 } // namespace

@@ -25,6 +25,12 @@ struct UnconfirmedData {
     int32_t uid;
 };
 
+/// A disconnect that has canceled the connect which renews a handle's connection, and waits for its end.
+struct Farewell {
+    TanvoroNBTicket *ticket;   // the disconnect's own, which names the handle; may be NULL
+    bool handle_stays = false; // the connect's answer: other calls run on the handle
+};
+
 /// The state of a connection that the public record has no room for. It lives from the first successful
 /// connection attempt (with auto-reconnect: from before the first attempt) to the full disconnect. Its texts are
 /// on the heap and belong to it.
@@ -39,7 +45,10 @@ struct TanvoroServerHandleExtension {
     int32_t meridor_codebase = 0;
     int32_t rip_and_hold_generates_new_job = 0;
     osa_mutex *fbsignal = nullptr; // given when an auto-reconnecting link breaks
-    std::atomic<TanvoroNBTicket *> auto_reconnect_ticket{nullptr};
+    std::atomic<TanvoroNBTicket *> auto_reconnect_ticket{
+        nullptr};                          // a disconnect takes it out, or the connect's end
+    int32_t auto_reconnect_ticket_id = -1; // which outlives the record
+    Farewell *farewell = nullptr;          // of the disconnect that has taken the ticket out
     std::atomic<int32_t> copy_nb_input_buffers{0};
     uint8_t domain_authenticated = 0;
     char *application_name = nullptr;
@@ -54,7 +63,6 @@ struct TanvoroServerHandleExtension {
     std::atomic<bool> traced{false}; // whether there is a dumpfile
     int32_t port = 0;
     int32_t server_os_windows = 0;
-    int32_t disconnect_tickets = 0; // that name the handle while a disconnect waits for the auto-reconnect's end
     // Guards dumpfile, client_key, client_version, dl_unconfirmed, and the handle's user name and password.
     osa_mutex *texts = nullptr;
 };

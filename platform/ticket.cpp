@@ -5,8 +5,8 @@
 //     running ──the function returns──▶ returned ──the last callbacks have run──▶ settled ──nb_destroy──▶ gone
 //
 // The result shows from `returned` on, waits end at `settled`. A cancel is a mark beside that. The ticket of nb_run
-// lies on the stack of the thread that runs the work and is gone when nb_run returns; others who wait for it learn of
-// the end, but not of the result.
+// lies on the stack of the thread that runs the work and is gone when nb_run returns; others who wait for it learn
+// of the end, but not of the result.
 //
 // Locks. The registry consists of shards with a lock each, which guards everything in the shard's tickets. Ids are
 // handed to threads in blocks, and a block lies in one shard, so that a thread that makes one call after another
@@ -24,7 +24,7 @@
 // registry, and what the forking thread was in the middle of finds its tickets gone.
 #include "platform/ticket.h"
 
-#include "platform/lock.h"
+#include "platform/handle.h"
 #include "platform/thread.h"
 #include "platform/trace.h"
 
@@ -34,6 +34,7 @@
 #include <memory>
 #include <new>
 #include <pthread.h>
+#include <thread>
 #include <utility>
 
 namespace tanvoro {
@@ -97,7 +98,7 @@ struct ThreadState {
 constinit thread_local ThreadState this_thread;
 
 struct Ticket : TicketLink {
-    Ticket(const TanvoroNBTicket *record, const Work &work, const char *name, bool on_stack) noexcept
+    Ticket(TanvoroNBTicket *record, const Work &work, const char *name, bool on_stack) noexcept
         : record(record), server(record->server_handle), work(work), name(name), on_stack(on_stack) {}
 
     bool is_canceled() const noexcept { return canceled || outer_canceled; }
@@ -131,7 +132,7 @@ struct Ticket : TicketLink {
     }
 
     int32_t id = 0;
-    const TanvoroNBTicket *record;
+    TanvoroNBTicket *record;
     const TanvoroServerHandle *server;
     Work work;
     const char *name;
@@ -139,6 +140,7 @@ struct Ticket : TicketLink {
 
     bool returned = false;
     bool calling = false;
+    std::thread::id caller; // runs the callback
     bool abandoned = false;
     bool canceled = false;
     bool outer_canceled = false; // a ticket that this one works for is canceled
@@ -252,6 +254,7 @@ public:
             due->count = ticket_->count;
             due->last = ticket_->returned;
             ticket_->calling = true;
+            ticket_->caller = std::this_thread::get_id();
             pause([callback = *due] {
                 try {
                     callback.function(callback.state);
@@ -582,6 +585,20 @@ int32_t nb_server_handle_in_use(const TanvoroServerHandle *handle, int32_t own) 
             }
     }
     return std::max(calls - own, 0);
+}
+
+int32_t nb_leave_server_handle(TanvoroNBTicket *record) noexcept {
+    record->server_handle = nullptr;
+    const HeldTicket ticket(record);
+    if (!ticket) return no_such_ticket;
+    ticket->server = nullptr;
+    if (!ticket->abandoned) write_shared(ticket->record->server_handle, nullptr);
+    return 0;
+}
+
+bool nb_calls_back(const TanvoroNBTicket *record) noexcept {
+    const HeldTicket ticket(record);
+    return ticket && ticket->calling && ticket->caller == std::this_thread::get_id();
 }
 
 void nb_set_next_id(int32_t id) noexcept {

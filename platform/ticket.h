@@ -77,6 +77,12 @@ TANVORO_CORE_API int32_t nb_register_progress_callback(TanvoroNBTicket *ticket, 
 
 /// How many running calls name the handle, beside `own` of them; never below 0.
 TANVORO_CORE_API int32_t nb_server_handle_in_use(const TanvoroServerHandle *handle, int32_t own);
+/// The call that runs on the ticket has ended its handle: neither it nor the record that the caller started it with
+/// names the handle any more.
+TANVORO_CORE_API int32_t nb_leave_server_handle(TanvoroNBTicket *ticket) noexcept;
+
+/// Whether the calling thread is inside a callback of the ticket, and so must not wait for its end.
+TANVORO_CORE_API bool nb_calls_back(const TanvoroNBTicket *ticket) noexcept;
 
 /// The cancel function of the bridge transport: always NULL, because there is no bridge.
 using BridgeCancel = void (*)(TanvoroNBTicket *ticket);

@@ -362,6 +362,41 @@ TEST_F(ConnectionTest, AnAutoReconnectThatEndsFreesItsHandle) {
     EXPECT_EQ(made, nullptr);
 }
 
+TEST_F(ConnectionTest, AConnectThatWasGivenUpGoesOnWhileItsTicketServesOthers) {
+    TanvoroServerHandle *made = nullptr;
+    Ticket ticket;
+    ASSERT_EQ(stay_connected(&made, ticket), TANVORO_RESULT_OK);
+    ASSERT_TRUE(ticket.counted(1));
+    TanvoroServerHandle *const connected = made;
+    EXPECT_EQ(NB_abandon(ticket), TANVORO_RESULT_OK);
+    ASSERT_EQ(INIT_waitForServerReady(nullptr, nullptr, ticket), TANVORO_RESULT_OK);
+    EXPECT_EQ(ticket.cancel(), TANVORO_RESULT_CANCELED);
+    server.cut();
+    EXPECT_TRUE(server.wait_for_calls("AUTH_verifyPassword", 2));
+    EXPECT_TRUE(eventually([&] { return INIT_handleIsValid(connected, nullptr) == TANVORO_RESULT_OK; }));
+    EXPECT_EQ(INIT_disconnect(connected, nullptr), TANVORO_RESULT_OK);
+    EXPECT_EQ(made, nullptr);
+}
+
+TEST_F(ConnectionTest, ACallbackOfAConnectCannotWaitForItsEnd) {
+    struct Program {
+        TanvoroServerHandle *made = nullptr;
+        std::atomic<TanvoroResult> answer{TANVORO_RESULT_PENDING};
+    } program;
+    Ticket connect;
+    server.welcome({.refusal = -16}, 1); // leaves time for the callback
+    ASSERT_EQ(stay_connected(&program.made, connect), TANVORO_RESULT_OK);
+    const auto disconnect_now = [](char *state) {
+        auto &program = *reinterpret_cast<Program *>(state);
+        if (program.answer == TANVORO_RESULT_PENDING) program.answer = INIT_disconnect(program.made, nullptr);
+    };
+    ASSERT_EQ(NB_registerProgressCallback(connect, 0, 1, reinterpret_cast<char *>(&program), disconnect_now),
+              TANVORO_RESULT_OK);
+    ASSERT_TRUE(eventually([&] { return program.answer != TANVORO_RESULT_PENDING; }));
+    EXPECT_EQ(program.answer, TANVORO_RESULT_BUSY);
+    EXPECT_EQ(INIT_disconnect(program.made, nullptr), TANVORO_RESULT_OK);
+}
+
 // ---- Windows domains
 
 /// A workstation on which anna of the domain CORP works, and on which hugo can log on.
