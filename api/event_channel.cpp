@@ -28,7 +28,7 @@ public:
     }
     ~Echo() {
         con_delete_callback(uid_, receive, this);
-        con_unset_interest(&handle_, uid_, echo_code, 1, 0, read_shared(handle_.is_encrypted));
+        con_unset_interest(&handle_, read_shared(handle_.uid), echo_code, 1, 0, read_shared(handle_.is_encrypted));
     }
     Echo(const Echo &) = delete;
     Echo &operator=(const Echo &) = delete;

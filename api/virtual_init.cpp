@@ -135,8 +135,10 @@ TanvoroResult trpc_blocking_INIT_connectNonStdWithKey(const char *hostname, cons
 TanvoroResult trpc_blocking_INIT_forceDisconnect(TanvoroServerHandle *handle) {
     TanvoroServerHandleExtension *extension = tanvoro_get_tshx(handle);
     if (!extension) return TANVORO_RESULT_GENERAL_FAILURE;
-    extension->fubar = connection_forced_down;
-    return TANVORO_RESULT_OK;
+    int32_t state = connection_up; // a link that breaks at this moment is one that is renewed
+    return extension->fubar.compare_exchange_strong(state, connection_forced_down)
+               ? TANVORO_RESULT_OK
+               : TANVORO_RESULT_CONNECTION_FAILED;
 }
 
 // ---- The state of a connection and its server
@@ -159,22 +161,28 @@ TanvoroResult trpc_blocking_INIT_waitForServerReady(TanvoroServerHandle **handle
     for (int32_t pass = 0; pause(nbticket, time); pass++) {
         int32_t connected = connect_nbticket ? 0 : 1;
         if (connect_nbticket) {
+            float percent = 0;
             int32_t result = TANVORO_RESULT_PENDING;
-            if (const int32_t failure = nb_check_progress(connect_nbticket, nullptr, &connected, &result)) {
+            if (const int32_t failure = nb_check_progress(connect_nbticket, &percent, &connected, &result)) {
                 tanvoro_trace("INIT_waitForServerReady (iter %d): nb_check_progress returns ERROR %d\n", pass,
                               failure);
                 return TANVORO_RESULT_INVALID_HANDLE;
             }
+            trace_debug("INIT_waitForServerReady (iter %d): count=%d, percent=%g, nb_result=%d\n", pass, connected,
+                        static_cast<double>(percent), result);
             if (result != TANVORO_RESULT_PENDING) return result;
             if (nb_is_canceled(connect_nbticket)) return TANVORO_RESULT_CANCELED;
         }
-        TanvoroServerHandle *server = handle ? __atomic_load_n(handle, __ATOMIC_ACQUIRE) : nullptr;
-        if (connected > 0 && is_connected(server)) {
-            const TanvoroResult result = trpc_blocking_INIT_serverIsReady(server, nullptr);
+        TanvoroServerHandle server{}; // the program's may be disconnected meanwhile
+        if (connected > 0 && handle && tanvoro_read_connection(__atomic_load_n(handle, __ATOMIC_ACQUIRE), server)) {
+            const TanvoroResult result = trpc_blocking_INIT_serverIsReady(&server, nullptr);
             if (result == TANVORO_RESULT_OK) return result;
             tanvoro_trace("INIT_waitForServerReady (iter %d): server is not ready (%d)\n", pass, result);
             time = readiness_pause;
         } else if (connect_nbticket) {
+            trace_debug(
+                "INIT_waitForServerReady (iter %d): server handle is not valid, waiting for NB progress...\n",
+                pass);
             time = connect_pause;
         } else {
             tanvoro_trace(
@@ -279,10 +287,13 @@ TanvoroResult trpc_blocking_INIT_useDedicatedThread(TanvoroServerHandle *handle,
 }
 
 TanvoroResult trpc_blocking_INIT_encrypt(TanvoroServerHandle *handle, TanvoroNBTicket *nbticket) {
+    const int32_t uid = read_shared(handle->uid);
     const int32_t answer = ask(*handle, "trpc_encrypt", nbticket);
     if (answer < 0) return tanvoro_client_trpc_map_return_codes(answer, handle, "INIT_encrypt");
     set_encryption(*handle, true);
-    return TANVORO_RESULT_OK;
+    // A reconnect that began before that would bring a connection without encryption.
+    return is_connected(handle) && uid == read_shared(handle->uid) ? TANVORO_RESULT_OK
+                                                                   : TANVORO_RESULT_CONNECTION_FAILED;
 }
 
 TanvoroResult trpc_blocking_INIT_unencrypt(TanvoroServerHandle *handle, TanvoroNBTicket *nbticket) {

@@ -113,6 +113,18 @@ int32_t tanvoro_check_for_existing_server_handle(const TanvoroServerHandle *hand
     return place != all.bound.end() && place->second.open;
 }
 
+bool tanvoro_read_connection(const TanvoroServerHandle *handle, TanvoroServerHandle &copy) noexcept {
+    Connections &all = connections();
+    std::lock_guard lock(all.mutex); // until the record has left `bound`, nobody releases it
+    auto place = all.bound.find(handle);
+    if (place == all.bound.end() || !place->second.open) return false;
+    const Bound &bound = place->second;
+    if (!bound.extension || bound.extension->fubar != connection_up) return false;
+    copy.uid = bound.uid;
+    copy.timeout_seconds = read_shared(handle->timeout_seconds);
+    return true;
+}
+
 void tanvoro_init_packager(TanvoroServerHandle *handle, TanvoroServerHandleExtension *extension) {
     EndPointer end = find_end(handle);
     if (!end) return;
@@ -147,7 +159,11 @@ void tanvoro_uninit_packager(TanvoroServerHandle *handle, TanvoroServerHandleExt
     auto open = all.open.find(bound.uid);
     if (open != all.open.end()) bound.encrypted = open->second.end->seals_everything();
     try {
-        std::erase_if(all.former, [](const auto &entry) { return entry.second.expired(); });
+        // Only who has just read the number of the connection may still come with it.
+        std::erase_if(all.former, [&](const auto &entry) {
+            const std::shared_ptr<Channel> channel = entry.second.lock();
+            return !channel || channel == bound.channel;
+        });
         all.former[bound.uid] = bound.channel;
     } catch (const std::bad_alloc &) { // whoever knows only the old number will not find the channel
     }
@@ -234,11 +250,13 @@ int32_t tanvoro_is_pipe(const TanvoroServerHandle *handle) noexcept {
 }
 
 int32_t tanvoro_get_connection_address(int32_t uid, const sockaddr **address, int32_t *length) noexcept {
+    static thread_local sockaddr_storage found; // the connection may end before the caller has read it
     Connections &all = connections();
     std::lock_guard lock(all.mutex);
     auto place = all.open.find(uid);
     if (place == all.open.end() || place->second.end->stream()->pipe()) return -1;
-    *address = reinterpret_cast<const sockaddr *>(&place->second.address);
+    found = place->second.address;
+    *address = reinterpret_cast<const sockaddr *>(&found);
     *length = static_cast<int32_t>(place->second.address_length);
     return 0;
 }

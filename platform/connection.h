@@ -58,6 +58,10 @@ TANVORO_CORE_API void tanvoro_trpc_io_disconnect(int32_t uid) noexcept;
 
 /// Non-zero while the record has an open connection.
 TANVORO_CORE_API int32_t tanvoro_check_for_existing_server_handle(const TanvoroServerHandle *handle) noexcept;
+/// Writes the number and the time limit of the record's connection into another record, for calls on it. False when
+/// the connection is not up. The first record itself is not looked at: it may go at any moment.
+TANVORO_CORE_API bool tanvoro_read_connection(const TanvoroServerHandle *handle,
+                                              TanvoroServerHandle &copy) noexcept;
 /// Binds the record's new connection to it, with the interests and callbacks that an earlier one left behind. When
 /// the link breaks from now on, or has broken already, the extension record is marked (mark_link_lost).
 TANVORO_CORE_API void tanvoro_init_packager(TanvoroServerHandle *handle, TanvoroServerHandleExtension *extension);
@@ -93,7 +97,8 @@ TANVORO_CORE_API int32_t init_he_is_me(const TanvoroServerHandle *handle) noexce
 /// Moves the connection to the local pipe that the server named. 0: done.
 TANVORO_CORE_API int32_t trpc_dpipe_init(int32_t uid, const char *name);
 TANVORO_CORE_API int32_t tanvoro_is_pipe(const TanvoroServerHandle *handle) noexcept;
-/// The server's address, which stays with the connection. Negative when there is none, as for a pipe.
+/// The server's address, in memory that keeps it until the calling thread asks again. Negative when there is none,
+/// as for a pipe.
 TANVORO_CORE_API int32_t tanvoro_get_connection_address(int32_t uid, const sockaddr **address,
                                                         int32_t *length) noexcept;
 /// Non-zero while the server sleeps, as its messages tell.

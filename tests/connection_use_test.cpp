@@ -219,6 +219,17 @@ TEST_F(ConnectionTest, WaitingForAServerFollowsItsConnect) {
     EXPECT_EQ(wait.cancel(), TANVORO_RESULT_CANCELED);
 }
 
+TEST_F(ConnectionTest, AWaitForAServerDoesNotKeepItsHandle) {
+    TanvoroServerHandle *made = nullptr;
+    Ticket connect, wait;
+    server.answer("are_all_services_ready", {.silent = true});
+    ASSERT_EQ(stay_connected(&made, connect), TANVORO_RESULT_OK);
+    ASSERT_EQ(INIT_waitForServerReady(&made, connect, wait), TANVORO_RESULT_OK);
+    ASSERT_TRUE(server.wait_for_calls("are_all_services_ready"));
+    EXPECT_EQ(INIT_disconnect(made, nullptr), TANVORO_RESULT_OK);
+    EXPECT_NE(wait.result(), TANVORO_RESULT_OK);
+}
+
 TEST_F(ConnectedTest, TheEventChannelIsProbedUntilAnEventComesBack) {
     clock_set_speed(20);
     server.answer("CON_report_event", {.result = 0});
