@@ -45,9 +45,9 @@ struct TanvoroServerHandleExtension {
     int32_t meridor_codebase = 0;
     int32_t rip_and_hold_generates_new_job = 0;
     osa_mutex *fbsignal = nullptr; // given when an auto-reconnecting link breaks
-    std::atomic<TanvoroNBTicket *> auto_reconnect_ticket{
-        nullptr};                          // a disconnect takes it out, or the connect's end
-    int32_t auto_reconnect_ticket_id = -1; // which outlives the record
+    // The running connect's; taken out by the disconnect that ends it, or by the connect when it ends by itself.
+    std::atomic<TanvoroNBTicket *> auto_reconnect_ticket{nullptr};
+    int32_t auto_reconnect_ticket_id = -1; // stays when the ticket's record has gone
     Farewell *farewell = nullptr;          // of the disconnect that has taken the ticket out
     std::atomic<int32_t> copy_nb_input_buffers{0};
     uint8_t domain_authenticated = 0;
