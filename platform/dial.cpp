@@ -79,7 +79,7 @@ int32_t look_up(const Dial &call, const std::shared_ptr<Lookup> &lookup) {
     int error = lookup->ask(AI_NUMERICHOST);
     if (error == EAI_NONAME) {
         run_on_pool([lookup] {
-            int result = lookup->ask(AI_ADDRCONFIG);
+            int result = lookup->ask(0);
             std::lock_guard lock(lookup->mutex);
             lookup->error = result;
             lookup->signal.notify_all();

@@ -98,18 +98,19 @@ std::shared_ptr<Watched> EventLoop::find(uint64_t key) {
 }
 
 void EventLoop::settle_all() noexcept {
-    for (size_t i = 0;;) {                // others only append
-        std::shared_ptr<Watched> watched; // its end may need the lock
-        std::unique_lock lock(mutex_);
-        if (i == attended_.size()) return;
-        watched = attended_[i].lock();
+    std::unique_lock lock(mutex_);
+    size_t place = 0;
+    for (size_t left = attended_.size(); left > 0; --left) { // who comes meanwhile waits for the next moment
+        std::shared_ptr<Watched> watched = attended_[place].lock();
         lock.unlock();
-        if (watched && !watched->settle()) {
-            ++i;
+        const bool done = !watched || watched->settle();
+        watched = nullptr; // its end may need the lock
+        lock.lock();
+        if (!done) {
+            ++place;
             continue;
         }
-        lock.lock();
-        attended_[i].swap(attended_.back());
+        attended_[place].swap(attended_.back());
         attended_.pop_back();
     }
 }

@@ -395,7 +395,7 @@ TEST(Transport, SaysWhyItCannotOpen) {
     TestServer old(echo, {}, {.version = 11});
     EXPECT_EQ(open(old.port(), 12), open_version_refused);
     int32_t version = 0;
-    tanvoro_trpc_io_disconnect(tanvoro_trpc_io_initialize("127.0.0.1", old.port(), &version, 5, 0, 0));
+    tanvoro_trpc_io_disconnect(tanvoro_trpc_io_initialize("localhost", old.port(), &version, 5, 0, 0));
     EXPECT_EQ(version, 11);
     TestServer closed(echo, {}, {.refusal = open_denied});
     EXPECT_EQ(open(closed.port()), open_denied);
