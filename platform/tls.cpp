@@ -11,6 +11,7 @@
 #include <openssl/x509v3.h>
 #include <poll.h>
 #include <stdexcept>
+#include <string.h>
 
 namespace tanvoro {
 
@@ -219,13 +220,17 @@ bool TlsSession::write(std::span<const uint8_t> bytes) {
 bool TlsSession::write(Stream::Pieces pieces, size_t least) {
     std::lock_guard lock(mutex_);
     ERR_clear_error();
-    std::array<uint8_t, 4096> together; // small pieces go into one record
+    struct Joined : std::array<uint8_t, 4096> {
+        size_t used = 0;                            // at most
+        ~Joined() { explicit_bzero(data(), used); } // there may have been a secret
+    } together;                                     // small pieces go into one record
     size_t joined = 0;
     size_t written = 0;
     for (auto &piece : pieces) {
         if (piece.size() <= together.size() - joined) {
             std::ranges::copy(piece, together.begin() + joined);
             joined += piece.size();
+            together.used = std::max(together.used, joined);
             piece = {};
             continue;
         }
