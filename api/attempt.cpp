@@ -45,6 +45,18 @@ const Failure &find_failure(int32_t answer) noexcept {
     return found != std::end(failures) ? *found : failures[1];
 }
 
+constexpr Failure login_failures[] = {
+    {TANVORO_RESULT_ACCESS_DENIED, TANVORO_RESULT_ACCESS_DENIED,
+     "the server refuses it; check the user name and the password"},
+    {TANVORO_RESULT_FUNCTION_NOT_AVAILABLE, TANVORO_RESULT_BUSY,
+     "the server's login service has not started yet; try again in a moment"},
+    {7733, TANVORO_RESULT_AUTH_NOT_AVAILABLE, "the server cannot check passwords now; ask those who look after it"},
+    {TANVORO_RESULT_PROTOCOL_ERROR, TANVORO_RESULT_PROTOCOL_ERROR,
+     "the server's answer makes no sense; check that it is a print server"},
+    {TANVORO_RESULT_CONNECTION_FAILED, TANVORO_RESULT_CONNECTION_FAILED,
+     "the connection broke meanwhile; try again"},
+};
+
 void reached(const char *checkpoint) noexcept {
     trace_debug("%s...\n", checkpoint);
 }
@@ -233,16 +245,10 @@ TanvoroResult Attempt::log_in() {
     tanvoro_trace("AUTH_verifyPassword (%s,%s,********): returned %d\n", request_.hostname, server_.username,
                   result);
     reached("CHECKPOINT 11");
-    constexpr TanvoroResult no_login_service = 7733;
-    switch (result) {
-    case TANVORO_RESULT_ACCESS_DENIED:
-        tanvoro_trace("The server %s refuses the login of \"%s\": check the user name and the password.\n",
-                      request_.hostname, server_.username);
-        return result;
-    case TANVORO_RESULT_FUNCTION_NOT_AVAILABLE: return TANVORO_RESULT_BUSY; // the login service has not started yet
-    case no_login_service: return TANVORO_RESULT_AUTH_NOT_AVAILABLE;
-    default: return result;
-    }
+    const Failure *failure = std::ranges::find(login_failures, result, &Failure::answer);
+    if (failure == std::end(login_failures)) return result;
+    tanvoro_trace("Cannot log in to %s as \"%s\": %s.\n", request_.hostname, server_.username, failure->reason);
+    return failure->result;
 }
 
 /// Replaces the user name by the id under which the server knows the user. A name may have a directory domain in

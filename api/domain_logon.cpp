@@ -2,6 +2,7 @@
 
 #include "api/memory.h"
 #include "api/text.h"
+#include "platform/trace.h"
 #include "platform/windows_domain.h"
 
 #include <cstdio>
@@ -34,7 +35,10 @@ TanvoroResult verify_domain_login(const char *login, const char *password, bool 
     const DomainLogin parts(login);
     verified = equal_but_case(login, windows->current_user()) ||
                (!parts.user.empty() && windows->accepts(parts.domain, parts.user, password));
-    return verified ? TANVORO_RESULT_OK : TANVORO_RESULT_ACCESS_DENIED;
+    if (verified) return TANVORO_RESULT_OK;
+    tanvoro_trace("Windows refuses the login of \"%s\": check the domain, the user name and the password.\n",
+                  login);
+    return TANVORO_RESULT_ACCESS_DENIED;
 }
 
 TanvoroResult find_domain_user(TanvoroServerHandle &server, const char *login, std::string &auth_id) {
@@ -43,10 +47,14 @@ TanvoroResult find_domain_user(TanvoroServerHandle &server, const char *login, s
     AUTH_setLdapName(&server, parts.user.c_str(), parts.domain.c_str(), &name, nullptr);
     const BlockOwner<char> owner(name);
     if (!name) return TANVORO_RESULT_ACCESS_DENIED;
-    const TanvoroResult result = AUTH_validateUser(&server, name, nullptr);
-    if (result != TANVORO_RESULT_OK) std::fprintf(stderr, "AUTH_validateUser returned error %s\n", name);
     auth_id = name;
-    return result == TANVORO_RESULT_FUNCTION_NOT_AVAILABLE ? TANVORO_RESULT_AUTH_USER_AUTH_NOT_SUPPORTED : result;
+    const TanvoroResult result = AUTH_validateUser(&server, name, nullptr);
+    if (result == TANVORO_RESULT_OK) return result;
+    std::fprintf(stderr, "AUTH_validateUser returned error %s\n", name);
+    const bool unable = result == TANVORO_RESULT_FUNCTION_NOT_AVAILABLE;
+    tanvoro_trace("The server does not accept the Windows user \"%s\": %s.\n", name,
+                  unable ? "use a login of its own" : "ask for an account there");
+    return unable ? TANVORO_RESULT_AUTH_USER_AUTH_NOT_SUPPORTED : result;
 }
 
 } // namespace tanvoro

@@ -4,6 +4,7 @@
 
 #include <filesystem>
 #include <malloc.h>
+#include <set>
 #include <unistd.h>
 
 using namespace tanvoro;
@@ -151,18 +152,17 @@ TEST_F(ConnectionTest, EachFailureHasItsResultAndTellsWhatToDo) {
          }},
         {"unknown protocol", TANVORO_RESULT_CONNECTION_FAILED, "there is no protocol \"morse\"",
          [&] { return connect(nullptr, nullptr, "morse"); }},
-        {"no login service", TANVORO_RESULT_BUSY,
-         "AUTH_verifyPassword (127.0.0.1,operator,********): returned -100",
+        {"no login service", TANVORO_RESULT_BUSY, "login service has not started yet; try again",
          [&] {
              server.answer("AUTH_verifyPassword", {.unknown = true, .times = 1});
              return connect();
          }},
-        {"no authentication", TANVORO_RESULT_AUTH_NOT_AVAILABLE, "returned 7733",
+        {"no authentication", TANVORO_RESULT_AUTH_NOT_AVAILABLE, "cannot check passwords now",
          [&] {
              server.answer("AUTH_verifyPassword", {.result = 7733, .times = 1});
              return connect();
          }},
-        {"no answer to the login", TANVORO_RESULT_PROTOCOL_ERROR, "returned -10",
+        {"no answer to the login", TANVORO_RESULT_PROTOCOL_ERROR, "the server's answer makes no sense",
          [&] {
              server.answer("AUTH_verifyPassword", {.reply = "", .times = 1});
              return connect();
@@ -415,6 +415,40 @@ TEST_F(ConnectionTest, CallsGoOnWhileTheHandleReconnects) {
     }
     ended = true;
     for (std::thread &caller : callers) caller.join();
+    EXPECT_EQ(INIT_disconnect(made, nullptr), TANVORO_RESULT_OK);
+}
+
+TEST_F(ConnectionTest, AReconnectThatIsCutAtAnyStepBeginsAgain) {
+    const ShortSleeps short_sleeps;
+    server.accounts.add("corp/:operator", "secret");
+    TanvoroServerHandle *made = nullptr;
+    std::atomic<int> events{0};
+    Ticket connect, subscription;
+    ASSERT_EQ(INIT_connectUTF8("127.0.0.1", "corp/:operator", "secret", "tester", "key", "fulltrpc", server.port(),
+                               -1, 10, -1, 1, &made, connect),
+              TANVORO_RESULT_OK);
+    ASSERT_TRUE(connect.counted(1));
+    ASSERT_EQ(INIT_encrypt(made, nullptr), TANVORO_RESULT_OK);
+    ASSERT_EQ(ATTR_getEventsEx(made, count_event, &events, subscription), TANVORO_RESULT_OK);
+    ASSERT_TRUE(subscription.counted(1));
+    server.forget();
+    server.cut();
+    ASSERT_TRUE(connect.counted(2));
+    std::set<std::string> steps;
+    for (const ReceivedCall &call : server.received()) steps.insert(call.name);
+    EXPECT_GT(steps.size(), 14u);
+    int done = 0;
+    for (const std::string &step : steps) {
+        SCOPED_TRACE(step);
+        server.answer(step, {.cut_before = true, .times = 1});
+        server.cut();
+        ASSERT_TRUE(connect.counted(2 + ++done));
+        ASSERT_TRUE(server.wait_for_interest(attribute_event));
+        server.broadcast({.code = attribute_event});
+        EXPECT_TRUE(eventually([&] { return events == done; }));
+        EXPECT_EQ(made->is_encrypted, 1);
+    }
+    EXPECT_EQ(subscription.cancel(), TANVORO_RESULT_CANCELED);
     EXPECT_EQ(INIT_disconnect(made, nullptr), TANVORO_RESULT_OK);
 }
 
