@@ -272,7 +272,7 @@ void Attempt::find_auth_id() {
         tanvoro_trace("process_connection_username: AUTH_getAuthIDEx: result=[ %d ]\n", result);
     else if (auth_id)
         user_.username = auth_id;
-    trace_debug("process_connection_username: resulting_name=[ %s ]  typeo=[ %d ]\n", user_.username.c_str(), type);
+    if (auth_id) trace_debug("process_connection_username: resulting_name=[ %s ]  typeo=[ %d ]\n", auth_id, type);
     server_.username = user_.username.data();
 }
 

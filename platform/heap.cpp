@@ -25,11 +25,6 @@ char *tanvoro_core_strdup(const char *text) noexcept {
     return text ? strdup(text) : nullptr;
 }
 
-void tanvoro_core_free_secret(char *text) noexcept {
-    if (text) explicit_bzero(text, std::strlen(text));
-    std::free(text);
-}
-
 void Buffer::grow(size_t more) {
     constexpr size_t least = 256;
     constexpr size_t most = PTRDIFF_MAX;

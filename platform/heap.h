@@ -6,6 +6,7 @@
 #include <cstdlib>
 #include <cstring>
 #include <span>
+#include <string.h>
 #include <utility>
 
 namespace tanvoro {
@@ -19,7 +20,10 @@ TANVORO_CORE_API void tanvoro_core_free(void *block) noexcept;
 TANVORO_CORE_API char *tanvoro_core_strdup(const char *text) noexcept;
 
 /// Releases a text of which nothing may stay in memory; NULL is accepted.
-TANVORO_CORE_API void tanvoro_core_free_secret(char *text) noexcept;
+inline void tanvoro_core_free_secret(char *text) noexcept {
+    if (text) explicit_bzero(text, std::strlen(text));
+    tanvoro_core_free(text);
+}
 
 struct HeapDeleter {
     void operator()(void *block) const noexcept { tanvoro_core_free(block); }
