@@ -2,6 +2,7 @@
 // for the server and watching it, and the end.
 #include "connection_fixture.h"
 #include "platform/handle.h"
+#include "platform/ticket.h"
 #include "platform/windows_domain.h"
 #include <tanvoro/blocking.h>
 
@@ -406,6 +407,24 @@ TEST_F(ConnectionTest, ACallbackOfAConnectCannotWaitForItsEnd) {
     ASSERT_TRUE(eventually([&] { return program.answer != TANVORO_RESULT_PENDING; }));
     EXPECT_EQ(program.answer, TANVORO_RESULT_BUSY);
     EXPECT_EQ(INIT_disconnect(program.made, nullptr), TANVORO_RESULT_OK);
+}
+
+TEST_F(ConnectionTest, ADisconnectThatWaitsKeepsNobodyFromTheAddressOfItsHandle) {
+    struct Program {
+        TanvoroServerHandle *made = nullptr, *connected = nullptr;
+        std::atomic<int32_t> calls{-1};
+    } program;
+    Ticket connect;
+    ASSERT_EQ(stay_connected(&program.made, connect), TANVORO_RESULT_OK);
+    ASSERT_TRUE(connect.counted(1));
+    program.connected = program.made;
+    const auto count_calls = [](char *state) {
+        auto &program = *reinterpret_cast<Program *>(state);
+        program.calls = nb_server_handle_in_use(program.connected, 0);
+    };
+    ASSERT_EQ(NB_registerCallback(connect, reinterpret_cast<char *>(&program), count_calls), TANVORO_RESULT_OK);
+    EXPECT_EQ(INIT_disconnect(program.made, nullptr), TANVORO_RESULT_OK);
+    EXPECT_EQ(program.calls, 0);
 }
 
 // ---- Windows domains
