@@ -324,7 +324,8 @@ TEST_F(RemoteFiles, ACancelEndsATransferWithinOnePiece) {
         EXPECT_EQ(NB_cancel(ticket), TANVORO_RESULT_OK);
         server.release();
         EXPECT_EQ(ticket.result(), TANVORO_RESULT_CANCELED);
-        EXPECT_LE(pieces().size(), 2u); // the end of a pushed file counts as one here
+        FT_query_api_version(&connection, nullptr, nullptr, nullptr); // arrives behind what was pushed
+        EXPECT_LE(pieces().size(), 2u);                               // the end of a pushed file counts as one here
     }
 }
 
