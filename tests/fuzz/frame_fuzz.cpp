@@ -126,11 +126,12 @@ FrameStart call(uint32_t id, uint8_t flags = 0) {
 
 } // namespace
 
-/// The first byte says who gets the others, and in pieces of which size.
+/// The first byte says who gets the others, and in pieces of which size. Few random inputs get a connection,
+/// because each keeps a port for a minute.
 extern "C" int LLVMFuzzerTestOneInput(const uint8_t *data, size_t size) {
     if (size == 0) return 0;
     const Bytes bytes(data + 1, size - 1);
-    switch (data[0] % 8) {
+    switch (data[0]) {
     case 0: visit_server(bytes); break;
     case 1: receive_client(bytes); break;
     default: read_frames(bytes, 1 + data[0] * 131);
