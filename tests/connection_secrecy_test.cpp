@@ -42,6 +42,16 @@ TEST_F(ConnectionTest, ATlsServerMustProveWhoItIs) {
     }
     EXPECT_EQ(connect("trpc/ssl", server.port()), TANVORO_RESULT_CONNECTION_FAILED);
     EXPECT_TRUE(traced("it does not speak TLS at this port"));
+
+    const ShortSleeps short_sleeps;
+    ASSERT_EQ(
+        INIT_connectToNonStandardServer("127.0.0.1", nullptr, nullptr, "trpc/ssl", good, -1, 10, &handle, nullptr),
+        TANVORO_RESULT_OK);
+    Ticket monitor; // over TLS too
+    EXPECT_EQ(INIT_monitorServer(&handle, 1, 1, monitor), TANVORO_RESULT_OK);
+    EXPECT_TRUE(server.wait_for_calls("trpc_ping"));
+    EXPECT_EQ(monitor.cancel(), TANVORO_RESULT_CANCELED);
+    EXPECT_EQ(disconnect(), TANVORO_RESULT_OK);
     unsetenv("SSL_CERT_FILE");
 }
 
