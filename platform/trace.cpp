@@ -53,7 +53,7 @@ void call(Callback callback, Arguments... arguments) noexcept {
 const bool loaded = [] {
     if (const char *mask = std::getenv("TRPCDEBUG"))
         debug_bitmask = static_cast<int32_t>(std::strtol(mask, nullptr, 0));
-    trpc_tanvoro_global_set_dumpfile(std::getenv("TRPCDUMP"));
+    trpc_tanvoro_global_set_dumpfile(secure_getenv("TRPCDUMP"));
     return true;
 }();
 
