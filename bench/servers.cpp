@@ -7,6 +7,7 @@
 #include "print_server/print_data.h"
 
 #include <csignal>
+#include <sched.h>
 #include <sys/epoll.h>
 #include <sys/prctl.h>
 #include <sys/socket.h>
@@ -17,11 +18,31 @@ namespace tanvoro::bench {
 
 namespace {
 
+/// Keeps the servers on one processor and this process on the others. Where the system happens to put two threads
+/// that wake each other makes a greater difference than everything that is measured here.
+void take_processors(bool server) {
+    static const cpu_set_t all = [] {
+        cpu_set_t allowed;
+        CPU_ZERO(&allowed);
+        ::sched_getaffinity(0, sizeof allowed, &allowed);
+        return allowed;
+    }();
+    int last = CPU_SETSIZE - 1;
+    while (last > 0 && !CPU_ISSET(last, &all)) --last;
+    if (CPU_COUNT(&all) < 2) return;
+    cpu_set_t own = all;
+    CPU_CLR(last, &own);
+    if (server) CPU_XOR(&own, &own, &all);
+    ::sched_setaffinity(0, sizeof own, &own);
+}
+
 /// The child's process number in the parent, 0 in the child.
 pid_t begin_process() {
+    take_processors(false);
     const pid_t parent = ::getpid();
     const pid_t child = ::fork();
     if (child < 0) throw std::system_error(errno, std::generic_category(), "fork");
+    if (child == 0) take_processors(true);
     if (child == 0 && (::prctl(PR_SET_PDEATHSIG, SIGKILL) != 0 || ::getppid() != parent)) ::_exit(1);
     return child;
 }
