@@ -16,6 +16,7 @@
 #include <poll.h>
 #include <set>
 #include <sys/stat.h>
+#include <sys/un.h>
 #include <sys/wait.h>
 #include <thread>
 #include <unistd.h>
@@ -668,6 +669,37 @@ TEST(Transport, GoesOnOverALocalPipe) {
     for (std::thread &thread : threads) thread.join();
     EXPECT_LT(tanvoro_get_connection_address(client.handle.uid, &address, &length), 0);
     EXPECT_GE(audience.wait_for(800).size(), 800u);
+}
+
+TEST(Transport, SendsNothingOverAPipeOfAnotherUser) {
+    if (::geteuid() != 0) GTEST_SKIP() << "needs a second user";
+    const std::string name = "/tmp/foreign" + std::to_string(::getpid());
+    int ready[2];
+    ASSERT_EQ(::pipe(ready), 0);
+    const pid_t stranger = ::fork();
+    if (stranger == 0) {
+        sockaddr_un address{AF_UNIX, {}};
+        name.copy(address.sun_path, sizeof address.sun_path - 1);
+        const int listening = ::socket(AF_UNIX, SOCK_STREAM, 0);
+        bool good = ::setuid(65534) == 0 &&
+                    ::bind(listening, reinterpret_cast<sockaddr *>(&address), sizeof address) == 0 &&
+                    ::listen(listening, 1) == 0 && ::write(ready[1], "", 1) == 1;
+        char byte;
+        good = good && ::read(::accept(listening, nullptr, nullptr), &byte, 1) == 0;
+        ::_exit(good ? 0 : 1);
+    }
+    ::close(ready[1]);
+    char byte;
+    ASSERT_EQ(::read(ready[0], &byte, 1), 1);
+    ::close(ready[0]);
+    TestServer server;
+    Client client(server.port());
+    EXPECT_NE(trpc_dpipe_init(client.handle.uid, name.c_str()), 0);
+    int status = -1;
+    ::waitpid(stranger, &status, 0);
+    EXPECT_EQ(status, 0);
+    EXPECT_EQ(client.ask("still here"), "still here");
+    ::unlink(name.c_str());
 }
 
 } // namespace
