@@ -33,18 +33,10 @@ bool refused() noexcept {
 
 #if defined(__SANITIZE_ADDRESS__) || defined(__SANITIZE_THREAD__)
 // The sanitizers have heaps of their own, so here only C++ code runs out of memory.
-void *operator new(size_t size, const std::nothrow_t &) noexcept {
+#include "own_new.h"
+
+static void *new_block(size_t size) noexcept {
     return refused() ? nullptr : std::malloc(size);
-}
-void *operator new(size_t size) {
-    if (void *block = operator new(size, std::nothrow)) return block;
-    throw std::bad_alloc();
-}
-[[gnu::noinline]] void operator delete(void *block) noexcept {
-    std::free(block);
-}
-[[gnu::noinline]] void operator delete(void *block, size_t) noexcept {
-    std::free(block);
 }
 #else
 extern "C" {

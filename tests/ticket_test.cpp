@@ -1,4 +1,5 @@
 // The ticket registry: progress, results, waits, cancels and callbacks, from many threads at once.
+#include "own_new.h"
 #include "platform/handle.h"
 #include "platform/ticket.h"
 
@@ -7,7 +8,6 @@
 #include <atomic>
 #include <cstdlib>
 #include <filesystem>
-#include <new>
 #include <semaphore>
 #include <stdexcept>
 #include <sys/wait.h>
@@ -18,19 +18,9 @@ namespace {
 std::atomic<int> allocations{0};
 }
 
-void *operator new(size_t size, const std::nothrow_t &) noexcept {
+static void *new_block(size_t size) noexcept {
     ++allocations;
     return std::malloc(size);
-}
-void *operator new(size_t size) {
-    if (void *block = operator new(size, std::nothrow)) return block;
-    throw std::bad_alloc();
-}
-[[gnu::noinline]] void operator delete(void *block) noexcept {
-    std::free(block);
-}
-[[gnu::noinline]] void operator delete(void *block, size_t) noexcept {
-    std::free(block);
 }
 
 namespace tanvoro {
