@@ -18,8 +18,10 @@ static void print_event(TanvoroJobEvent *event) {
         printf("-- and now --\n");
     else if (event->event_type == TANVORO_JOBEVENTTYPE_DELETED)
         printf("%s  deleted\n", event->job_id);
-    else if (status)
-        printf("%s  %-17s %s\n", event->job_id, status, title ? title : "");
+    else if (status && title)
+        printf("%s  %-17s %s\n", event->job_id, status, title);
+    else if (status) /* a change brings only what is new */
+        printf("%s  %s\n", event->job_id, status);
     fflush(stdout);
 }
 
