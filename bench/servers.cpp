@@ -7,6 +7,7 @@
 #include "print_server/print_data.h"
 
 #include <csignal>
+#include <malloc.h>
 #include <sched.h>
 #include <sys/epoll.h>
 #include <sys/prctl.h>
@@ -42,7 +43,12 @@ pid_t begin_process() {
     const pid_t parent = ::getpid();
     const pid_t child = ::fork();
     if (child < 0) throw std::system_error(errno, std::generic_category(), "fork");
-    if (child == 0) take_processors(true);
+    if (child == 0) {
+        take_processors(true);
+        // Whether the allocator gives memory back after each reply is chance, and costs more than the reply.
+        ::mallopt(M_MMAP_THRESHOLD, 16 << 20);
+        ::mallopt(M_TRIM_THRESHOLD, 256 << 20);
+    }
     if (child == 0 && (::prctl(PR_SET_PDEATHSIG, SIGKILL) != 0 || ::getppid() != parent)) ::_exit(1);
     return child;
 }
