@@ -45,7 +45,8 @@ pid_t begin_process() {
     if (child < 0) throw std::system_error(errno, std::generic_category(), "fork");
     if (child == 0) {
         take_processors(true);
-        // Whether the allocator gives memory back after each reply is chance, and costs more than the reply.
+        // With the allocator's own settings a download reaches only half of the bare loop's throughput. Most page
+        // faults are then the server's; why they weigh on one client more than on the other is not known.
         ::mallopt(M_MMAP_THRESHOLD, 16 << 20);
         ::mallopt(M_TRIM_THRESHOLD, 256 << 20);
     }
