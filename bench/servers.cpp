@@ -45,8 +45,8 @@ pid_t begin_process() {
     if (child < 0) throw std::system_error(errno, std::generic_category(), "fork");
     if (child == 0) {
         take_processors(true);
-        // With the allocator's own settings a download reaches only half of the bare loop's throughput. Most page
-        // faults are then the server's; why they weigh on one client more than on the other is not known.
+        // Each connection's thread has an arena of its own, and by default some arenas give their memory back after
+        // every large reply. The client that such a thread serves would seem half as fast as the other.
         ::mallopt(M_MMAP_THRESHOLD, 16 << 20);
         ::mallopt(M_TRIM_THRESHOLD, 256 << 20);
     }
