@@ -1,10 +1,10 @@
 #include "bench/servers.h"
 
 #include "bench/bare_socket.h"
-#include "print_server/attributes.h"
-#include "print_server/files.h"
-#include "print_server/jobs.h"
-#include "print_server/print_data.h"
+#include "print_server/attr.h"
+#include "print_server/dl.h"
+#include "print_server/ft.h"
+#include "print_server/jobm.h"
 
 #include <csignal>
 #include <malloc.h>

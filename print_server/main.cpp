@@ -1,8 +1,8 @@
 // The print server as a program: it says where it listens, and serves until it is told to end (SIGTERM, SIGINT).
-#include "print_server/attributes.h"
-#include "print_server/files.h"
-#include "print_server/jobs.h"
-#include "print_server/print_data.h"
+#include "print_server/attr.h"
+#include "print_server/dl.h"
+#include "print_server/ft.h"
+#include "print_server/jobm.h"
 #include "print_server/server.h"
 
 #include <charconv>

@@ -16,9 +16,9 @@
 
 #include "platform/clock.h"
 #include "platform/server_end.h"
-#include "print_server/accounts.h"
+#include "print_server/auth.h"
 #include "print_server/call.h"
-#include "print_server/features.h"
+#include "print_server/feat.h"
 
 #include <optional>
 

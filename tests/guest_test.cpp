@@ -1,6 +1,6 @@
 // The library lives in a program that it does not know: it leaves the program's names, signals, children and end to
 // the program.
-#include "print_server/attributes.h"
+#include "print_server/attr.h"
 #include "print_server/server.h"
 #include <tanvoro/tanvoro.h>
 

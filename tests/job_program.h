@@ -2,7 +2,7 @@
 // functions.
 #pragma once
 
-#include "print_server/jobs.h"
+#include "print_server/jobm.h"
 #include <tanvoro/tanvoro.h>
 
 #include <gtest/gtest.h>

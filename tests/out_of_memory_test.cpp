@@ -1,6 +1,6 @@
 // A program that runs out of memory in the middle of anything: its calls fail with a result, nothing ends or hangs
 // the program, and once there is memory again everything works.
-#include "print_server/jobs.h"
+#include "print_server/jobm.h"
 #include "print_server/server.h"
 #include <tanvoro/tanvoro.h>
 

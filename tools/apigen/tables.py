@@ -188,7 +188,7 @@ class Tables:
             f"// The {family.says} as the library's own code calls them. trpc_blocking_ forms run at once and\n"
             "// without a trace; trpc_physical_ forms are remote procedures behind the call frame, and\n"
             "// trpc_blocking_physical_ forms are the same without it.\n"
-            '#pragma once\n\n#include "core/function.h"\n#include "tables.h"\n\nnamespace tanvoro {\n\n'
+            '#pragma once\n\n#include "call/function.h"\n#include "tables.h"\n\nnamespace tanvoro {\n\n'
         ]
         for f in family.functions:
             for name, parameters, returns in self.forms(f):
@@ -229,7 +229,7 @@ class Tables:
 
     def calls(self, family: Family) -> str:
         out = [
-            f'#include "bodies/{family.file}.h"\n#include "core/export.h"\n\n'
+            f'#include "bodies/{family.file}.h"\n#include "call/export.h"\n\n'
             "namespace tanvoro {\n\n"
         ]
         exports = []
@@ -278,7 +278,7 @@ class Tables:
         """The exports that have no call frame."""
         includes = "".join(f'#include "bodies/{family.file}.h"\n' for family in self.interface.families)
         out = [
-            f'{includes}#include "core/export.h"\n#include <tanvoro/blocking.h>\n\n'
+            f'{includes}#include "call/export.h"\n#include <tanvoro/blocking.h>\n\n'
             "const char *MSWSTDCALL trpc_blocking_trpc_enum_TanvoroResult_get_name(TanvoroResult enum_value) {\n"
             "    return tanvoro::argument<const char *>(tanvoro::enum_name(tanvoro::TanvoroResult_enum, enum_value));\n}\n"
         ]

@@ -1,0 +1,227 @@
+// Attributes: what the library does itself. It reads and writes on/off defaults as booleans, resolves the defaults
+// of range keys, copies and frees keys and values, and follows the server's events.
+#include "bodies/attr.h"
+#include "api/shared/memory.h"
+#include "api/shared/subscription.h"
+#include "api/shared/text.h"
+#include "platform/attribute_list.h"
+
+#include <cstdio>
+
+namespace tanvoro {
+
+namespace {
+
+// ---- On/off defaults
+
+/// The two words of an on/off key. Each key has its own pair, which a change of its default keeps to.
+struct BinaryWords {
+    const char *on;
+    const char *off;
+};
+
+constexpr BinaryWords binary_default_words[] = {
+    {"1", "0"},        {"yes", "no"},     {"YES", "NO"},     {"Yes", "No"},
+    {"true", "false"}, {"TRUE", "FALSE"}, {"True", "False"},
+};
+
+/// The pair that the text belongs to, NULL for any other text.
+const BinaryWords *find_words(const char *text) noexcept {
+    for (const BinaryWords &words : binary_default_words)
+        if (equal(text, words.on) || equal(text, words.off)) return &words;
+    return nullptr;
+}
+
+// ---- Defaults of range keys
+
+constexpr char any_value[] = "*"; // the default of a key that takes every value of a range
+
+/// The default that a range key names beside its value "*"; NULL when there is none.
+const char *concrete_default(const TanvoroKey *key) noexcept {
+    if (!key || !key->values) return nullptr;
+    for (int32_t i = 0; i < key->num_values; i++)
+        if (key->values[i] && equal(key->values[i]->value, any_value))
+            return find_value(key->values[i]->attrs, "default");
+    return nullptr;
+}
+
+// ---- Events
+
+constexpr int32_t attribute_event = 68757;
+constexpr int32_t scope_event = 68758;
+
+/// The texts of an attribute event come in the order first, third, second.
+void fill(TanvoroAttrEvent &event, const TanvoroConMessage &message) {
+    MessageTexts texts(message);
+    event.event_type = message.arg2;
+    for (char **text : {&event.str_1, &event.str_3, &event.str_2}) *text = copy_text(texts.next());
+}
+
+/// In a scope event an empty text means that there is none.
+void fill(TanvoroScopeEvent &event, const TanvoroConMessage &message) {
+    MessageTexts texts(message);
+    event.event_type = message.arg2;
+    event.int_1 = message.arg3;
+    for (char **field : {&event.str_1, &event.str_2, &event.str_3, &event.str_4})
+        if (const char *text = texts.next(); *text) *field = copy_text(text);
+}
+
+template <class Event>
+TanvoroResult follow(int32_t code, TanvoroServerHandle *server, const EventCallback<Event> &callback,
+                     TanvoroNBTicket *ticket, const char *function) {
+    Subscription subscription(server, ticket, [&](Subscription &events, const TanvoroConMessage &message) {
+        if (message.code != code) return;
+        EventRecord<Event> event(events);
+        fill(*event.get(), message);
+        if (events.count_event()) callback(event.get());
+    });
+    subscription.ask_for({code});
+    subscription.listen();
+    subscription.report_ready();
+    if (!subscription.wait_for_cancel())
+        std::fprintf(stderr, "trpc_blocking_%s: nb_block_until_canceled failed\n", function);
+    return TANVORO_RESULT_OK;
+}
+
+} // namespace
+
+TanvoroResult trpc_blocking_ATTR_getBinaryDefaults(TanvoroSessionHandle *handle, int32_t device_index,
+                                                   TANVORO_TEXTS keys, uint8_t **values, int32_t num_keys,
+                                                   int32_t *num_values, TanvoroNBTicket *) {
+    if (num_values) *num_values = 0;
+    if (num_keys < 1) return TANVORO_RESULT_BAD_PARAM;
+    if (!keys) return TANVORO_RESULT_PARAMETER_MAY_NOT_BE_NULL;
+
+    TextList defaults;
+    const TanvoroResult result =
+        ATTR_getMultipleDefaults(handle, device_index, keys, &defaults.texts, num_keys, &defaults.count, nullptr);
+    if (result != TANVORO_RESULT_OK) return result;
+
+    BlockOwner<uint8_t> states(static_cast<uint8_t *>(tanvoro_core_malloc(static_cast<size_t>(num_keys))));
+    if (!states) return TANVORO_RESULT_OUT_OF_MEMORY;
+    for (int32_t i = 0; i < num_keys; i++) {
+        const BinaryWords *words = find_words(defaults[i]);
+        if (!words) return TANVORO_RESULT_VALUE_NOT_FOUND;
+        states.get()[i] = equal(defaults[i], words->on);
+    }
+    if (values) *values = states.release();
+    if (num_values) *num_values = num_keys;
+    return TANVORO_RESULT_OK;
+}
+
+TanvoroResult trpc_blocking_ATTR_setBinaryDefaults(TanvoroSessionHandle *handle, int32_t device_index,
+                                                   TANVORO_TEXTS keys, const uint8_t *values, int32_t num_keys,
+                                                   TanvoroNBTicket *) {
+    if (num_keys < 1) return TANVORO_RESULT_BAD_PARAM;
+    if (!keys || !values) return TANVORO_RESULT_PARAMETER_MAY_NOT_BE_NULL;
+
+    TextList defaults;
+    const TanvoroResult result =
+        ATTR_getMultipleDefaults(handle, device_index, keys, &defaults.texts, num_keys, &defaults.count, nullptr);
+    if (result != TANVORO_RESULT_OK) return result;
+
+    std::vector<char *> words(static_cast<size_t>(num_keys));
+    for (int32_t i = 0; i < num_keys; i++) {
+        const BinaryWords *pair = find_words(defaults[i]);
+        if (!pair) return TANVORO_RESULT_VALUE_NOT_FOUND;
+        words[i] = const_cast<char *>(values[i] ? pair->on : pair->off);
+    }
+    std::vector<uint8_t> locked(words.size());
+    std::vector<TanvoroAttributes *> nested(words.size());
+    TanvoroAttributes changes{const_cast<char **>(keys), words.data(), locked.data(), nested.data(), num_keys};
+    return ATTR_setMultipleDefaults(handle, device_index, &changes, nullptr);
+}
+
+TanvoroResult trpc_blocking_ATTR_getKeyDefault(TanvoroSessionHandle *handle, int32_t device_index, const char *key,
+                                               char **value, TanvoroNBTicket *) {
+    if (!key) return TANVORO_RESULT_PARAMETER_MAY_NOT_BE_NULL;
+    char *text = nullptr;
+    const TanvoroResult result = trpc_blocking_ATTR_getDefault(handle, device_index, key, &text, nullptr);
+    BlockOwner<char> answer(text);
+    if (result != TANVORO_RESULT_OK) return result;
+
+    if (equal(text, any_value)) {
+        TanvoroKey *description = nullptr;
+        char *scopes = nullptr;
+        const TanvoroResult found =
+            trpc_blocking_ATTR_getAttributeKey(handle, device_index, key, &description, &scopes, nullptr);
+        const RecordOwner<TanvoroKey> owned_description(description);
+        const BlockOwner<char> owned_scopes(scopes);
+        const bool range = found == TANVORO_RESULT_OK && scopes && std::strstr(scopes, "qvzrange");
+        if (const char *concrete = range ? concrete_default(description) : nullptr)
+            answer.reset(copy_text(concrete));
+    }
+    if (value) *value = answer.release();
+    return TANVORO_RESULT_OK;
+}
+
+TanvoroResult trpc_blocking_ATTR_copyKey(TanvoroServerHandle *, TanvoroKey **key_result, TanvoroKey *key_source,
+                                         TanvoroNBTicket *) {
+    return copy_out(key_result, key_source);
+}
+
+TanvoroResult trpc_blocking_ATTR_copyValue(TanvoroServerHandle *, TanvoroValue **value_result,
+                                           TanvoroValue *value_source, TanvoroNBTicket *) {
+    return copy_out(value_result, value_source);
+}
+
+TanvoroResult trpc_blocking_ATTR_freeKey(TanvoroServerHandle *, TanvoroKey *key, TanvoroNBTicket *) {
+    free_record(key);
+    return TANVORO_RESULT_OK;
+}
+
+TanvoroResult trpc_blocking_ATTR_freeValue(TanvoroServerHandle *, TanvoroValue *value, TanvoroNBTicket *) {
+    free_record(value);
+    return TANVORO_RESULT_OK;
+}
+
+TanvoroResult trpc_blocking_ATTR_freeKeyConstraints(TanvoroServerHandle *, TanvoroAttrKeyConstraint **constraints,
+                                                    int32_t num_constraints, TanvoroNBTicket *) {
+    if (!constraints) return TANVORO_RESULT_OK;
+    for (int32_t i = 0; i < num_constraints; i++) free_record(constraints[i]);
+    tanvoro_core_free(constraints);
+    return TANVORO_RESULT_OK;
+}
+
+TanvoroResult trpc_blocking_ATTR_getEvents(TanvoroServerHandle *server_handle,
+                                           void(MSWSTDCALL *callback)(TanvoroAttrEvent *),
+                                           TanvoroNBTicket *nbticket) {
+    return follow(attribute_event, server_handle, EventCallback<TanvoroAttrEvent>(callback), nbticket,
+                  "ATTR_getEvents");
+}
+
+TanvoroResult trpc_blocking_ATTR_getEventsEx(TanvoroServerHandle *server_handle,
+                                             void(MSWSTDCALL *callback)(TanvoroAttrEvent *, void *),
+                                             void *local_state, TanvoroNBTicket *nbticket) {
+    return follow(attribute_event, server_handle, EventCallback<TanvoroAttrEvent>(callback, local_state), nbticket,
+                  "ATTR_getEvents");
+}
+
+TanvoroResult trpc_blocking_ATTR_getScopeEvents(TanvoroServerHandle *server_handle,
+                                                void(MSWSTDCALL *callback)(TanvoroScopeEvent *, void *),
+                                                void *local_state, TanvoroNBTicket *nbticket) {
+    return follow(scope_event, server_handle, EventCallback<TanvoroScopeEvent>(callback, local_state), nbticket,
+                  "ATTR_getScopeEvents");
+}
+
+TanvoroResult trpc_blocking_ATTR_duplicateTanvoroAttrEvent(TanvoroServerHandle *, TanvoroAttrEvent **dest,
+                                                           TanvoroAttrEvent *source) {
+    return duplicate_event(dest, source);
+}
+
+TanvoroResult trpc_blocking_ATTR_freeTanvoroAttrEvent(TanvoroServerHandle *, TanvoroAttrEvent *ev) {
+    free_record(ev);
+    return TANVORO_RESULT_OK;
+}
+
+TanvoroResult trpc_blocking_ATTR_duplicateTanvoroScopeEvent(TanvoroServerHandle *, TanvoroScopeEvent **dest,
+                                                            TanvoroScopeEvent *source) {
+    return duplicate_event(dest, source);
+}
+
+TanvoroResult trpc_blocking_ATTR_freeTanvoroScopeEvent(TanvoroServerHandle *, TanvoroScopeEvent *ev) {
+    free_record(ev);
+    return TANVORO_RESULT_OK;
+}
+
+} // namespace tanvoro

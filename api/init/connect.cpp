@@ -1,0 +1,187 @@
+// The connect loop, and the connect that renews its connection:
+//
+//                 ┌─────────── the link is lost: the old connection is closed ───────────┐
+//                 v                                                                      │
+//    prepared ─> connecting ── an attempt succeeds: the ticket counts one more ──> connected
+//                 │                                                                      │
+//                 │ canceled, refused for good, or no tries left                         │ canceled
+//                 v                                                                      │
+//                released, unless calls still run on the handle <────────────────────────┘
+//
+// Without auto-reconnect the connect returns as soon as it is connected. With it, the connect's thread owns the
+// handle for as long as the connection lasts. It sleeps on a semaphore that others give: the transport when the
+// link breaks, and whoever cancels the connect's ticket. A disconnect of the handle does that too, and waits until
+// the handle is released. No lock is held while anything waits.
+#include "api/init/connect.h"
+
+#include "api/init/attempt.h"
+#include "api/shared/memory.h"
+#include "api/shared/pause.h"
+#include "platform/connection.h"
+
+namespace tanvoro {
+
+namespace {
+
+constexpr size_t hostname_max = 255;
+
+TanvoroResult check_hostname(const char *hostname) {
+    if (!hostname) {
+        tanvoro_trace("WHOA!!! passed NULL hostname to INIT_connect...\n");
+        return TANVORO_RESULT_HOST_NOT_FOUND;
+    }
+    if (std::strlen(hostname) > hostname_max) {
+        tanvoro_trace("init_connect: ERROR!!! hostname is too long!...\n");
+        return TANVORO_RESULT_BAD_PARAM;
+    }
+    return TANVORO_RESULT_OK;
+}
+
+/// How long to wait when so many attempts have failed.
+Milliseconds pause_after(int32_t attempts) noexcept {
+    return Milliseconds(attempts < 4 ? 256 : attempts < 10 ? 512 : attempts < 33 ? 1000 : 2000);
+}
+
+/// Whether another attempt would end in the same way.
+bool is_final(TanvoroResult result) noexcept {
+    switch (result) {
+    case TANVORO_RESULT_OK:
+    case TANVORO_RESULT_ACCESS_DENIED:
+    case TANVORO_RESULT_ITEM_NOT_FOUND:
+    case TANVORO_RESULT_CERT_INVALID_CERTIFICATE:
+    case TANVORO_RESULT_AUTH_USER_AUTH_NOT_SUPPORTED: return true;
+    default: return false;
+    }
+}
+
+/// Makes attempts until one connects or the next would be in vain.
+TanvoroResult try_to_connect(const ConnectRequest &request, int32_t max_tries, TanvoroServerHandle &handle,
+                             TanvoroNBTicket *ticket) {
+    for (int32_t tried = 1;; tried++) {
+        const TanvoroResult result = Attempt(request, handle, ticket).run();
+        if (is_final(result) || tried == max_tries || !pause(ticket, pause_after(tried))) return result;
+    }
+}
+
+/// Connects again and again until the ticket is canceled or the tries are used up.
+TanvoroResult keep_connected(const ConnectRequest &request, int32_t max_tries, TanvoroServerHandle &handle,
+                             TanvoroServerHandleExtension &extension, TanvoroNBTicket *ticket) {
+    void *const record = &extension; // as the debug lines name it
+    const CancelHook canceled(
+        ticket->ticket_id, [](void *signal) { osa_mutex_give(static_cast<osa_mutex *>(signal)); },
+        extension.fbsignal);
+    for (;;) {
+        osa_mutex_trytake(extension.fbsignal); // what it was given for is over
+        const TanvoroResult result = try_to_connect(request, max_tries, handle, ticket);
+        if (nb_is_canceled(ticket)) {
+            trace_debug("init_connect: auto_reconnect: we have been canceled...\n");
+            return TANVORO_RESULT_CANCELED;
+        }
+        if (result != TANVORO_RESULT_OK) {
+            trace_debug("init_connect: auto_reconnect: exceeded max retries...\n");
+            return TANVORO_RESULT_TIMEOUT;
+        }
+        trace_debug("init_connect: auto_reconnect: (%s:%d) indicating progress...\n", request.hostname,
+                    request.port);
+        trace_debug("init_connect: tshx:fubar == %p:%d\n", record, extension.fubar.load());
+        nb_update_progress(ticket, 0, 1);
+        const auto stands = [&] {
+            const int32_t state = extension.fubar;
+            return state == connection_up || state == connection_forced_down;
+        };
+        while (!nb_is_canceled(ticket) && stands()) osa_mutex_take(extension.fbsignal);
+        if (nb_is_canceled(ticket)) {
+            trace_debug("init_connect: auto_reconnect: canceled...\n");
+            return TANVORO_RESULT_OK;
+        }
+        trace_debug("init_connect: auto_reconnect: handle is now fubar, disconnecting (tshx %p)...\n", record);
+        close_connection(handle, true);
+        trace_debug("init_connect: auto_reconnect: handle is now fubar, reconnecting (tshx %p)...\n", record);
+    }
+}
+
+/// A handle while it is being connected. It is released unless the connect leaves it to the program.
+class NewHandle {
+public:
+    /// The ticket is that of a connect that renews the connection. The program sees the handle when it is complete.
+    NewHandle(TanvoroServerHandle **place, const char *hostname, TanvoroNBTicket *auto_reconnect_ticket)
+        : place_(place), handle_(static_cast<TanvoroServerHandle *>(tanvoro_core_calloc(1, sizeof *handle_))) {
+        if (!handle_) throw std::bad_alloc();
+        prepare(*handle_);
+        if (auto_reconnect_ticket) attach_new_extension(*handle_, hostname, auto_reconnect_ticket);
+        publish_handle(place_, handle_.get());
+    }
+    ~NewHandle() {
+        if (!handle_) return;
+        publish_handle(place_, nullptr);
+        release_connection(*handle_);
+        // Who waits for that names the handle no more before another one can get its address.
+        if (disconnect_) nb_leave_server_handle(disconnect_);
+    }
+    NewHandle(const NewHandle &) = delete;
+    NewHandle &operator=(const NewHandle &) = delete;
+
+    TanvoroServerHandle &operator*() const noexcept { return *handle_; }
+    void leave() noexcept { static_cast<void>(handle_.release()); }
+    /// The disconnect that this ticket belongs to waits for the handle's release.
+    void awaited_by(TanvoroNBTicket *disconnect) noexcept { disconnect_ = disconnect; }
+
+private:
+    TanvoroServerHandle **place_;
+    BlockOwner<TanvoroServerHandle> handle_;
+    TanvoroNBTicket *disconnect_ = nullptr;
+};
+
+/// The whole life of a connection that renews itself. When calls still run on the handle at its end, the handle
+/// stays, with the connection as it is.
+TanvoroResult connect_for_good(const ConnectRequest &request, int32_t max_tries, TanvoroServerHandle **place,
+                               TanvoroNBTicket *ticket) {
+    NewHandle handle(place, request.hostname, ticket);
+    TanvoroServerHandleExtension &extension = *tanvoro_get_tshx(&*handle);
+    const TanvoroResult result = keep_connected(request, max_tries, *handle, extension, ticket);
+
+    const bool was_connected = read_shared((*handle).uid) > 0;
+    Farewell *const farewell = extension.auto_reconnect_ticket.exchange(nullptr) ? nullptr : extension.farewell;
+    TanvoroNBTicket *const disconnect = farewell ? farewell->ticket : nullptr;
+    const auto in_use = [&] { return nb_server_handle_in_use(&*handle, disconnect ? 1 : 0) != 0; };
+    // Without a connection there are only calls that look at the handle and return. Nobody could end it later.
+    while (!was_connected && in_use()) Sleep(1);
+    if (!in_use()) {
+        handle.awaited_by(disconnect);
+        return result;
+    }
+    handle.leave();
+    if (farewell) farewell->handle_stays = true;
+    return result == TANVORO_RESULT_OK ? TANVORO_RESULT_BUSY : result;
+}
+
+} // namespace
+
+TanvoroResult connect_record(const ConnectRequest &request, TanvoroServerHandle *record, TanvoroNBTicket *ticket) {
+    if (const TanvoroResult result = check_hostname(request.hostname); result != TANVORO_RESULT_OK) return result;
+    if (!readable(record, sizeof *record)) return TANVORO_RESULT_INVALID_HANDLE;
+    if (in_use(*record)) {
+        tanvoro_trace("ERROR: tanvoro server handle is already in use\n");
+        return TANVORO_RESULT_INVALID_HANDLE;
+    }
+    prepare(*record);
+    Attempt attempt(request, *record, ticket);
+    const TanvoroResult result = attempt.run();
+    if (result != TANVORO_RESULT_OK && attempt.opened()) release_connection(*record);
+    return result;
+}
+
+TanvoroResult connect_new_handle(const ConnectRequest &request, Patience patience, TanvoroServerHandle **place,
+                                 TanvoroNBTicket *ticket) {
+    if (!place) return TANVORO_RESULT_PARAMETER_MAY_NOT_BE_NULL; // nobody could end the connection
+    publish_handle(place, nullptr);
+    if (const TanvoroResult result = check_hostname(request.hostname); result != TANVORO_RESULT_OK) return result;
+    if (patience.auto_reconnect) return connect_for_good(request, std::max(patience.max_tries, 0), place, ticket);
+    NewHandle handle(place, request.hostname, nullptr);
+    const int32_t tries = patience.max_tries < 0 ? 2 : patience.max_tries;
+    const TanvoroResult result = try_to_connect(request, tries, *handle, ticket);
+    if (result == TANVORO_RESULT_OK) handle.leave();
+    return result;
+}
+
+} // namespace tanvoro

@@ -1,0 +1,83 @@
+// Disconnecting. A handle on which other calls run stays as it is.
+#include "api/init/server_handle.h"
+#include "api/shared/memory.h"
+#include "bodies/init.h"
+#include "platform/ticket.h"
+
+namespace tanvoro {
+
+namespace {
+
+/// Ends the connect that renews the handle's connection. That one releases the handle, and frees it. False when it
+/// has just ended by itself.
+bool end_connect(TanvoroServerHandleExtension &extension, Farewell &farewell) {
+    TanvoroNBTicket connect{extension.auto_reconnect_ticket_id, nullptr};
+    extension.farewell = &farewell;
+    if (!extension.auto_reconnect_ticket.exchange(nullptr)) return false;
+    void *const record = &extension; // as the debug lines name it, also when it has gone
+    trace_debug("init_disconnect_ex: canceling auto_reconnect (tshx %p)...\n", record);
+    nb_cancel(&connect);
+    trace_debug("init_disconnect_ex: waiting for auto_reconnect to finish (tshx %p)...\n", record);
+    nb_destroy(&connect);
+    trace_debug("init_disconnect_ex: auto_reconnect thread has exited (tshx %p).\n", record);
+    return true;
+}
+
+/// Whether the calling thread is inside a callback of the connect that renews the handle's connection.
+bool called_by_connect(const TanvoroServerHandleExtension *extension) noexcept {
+    if (!extension || !extension->auto_reconnect_ticket.load()) return false;
+    const TanvoroNBTicket connect{extension->auto_reconnect_ticket_id, nullptr};
+    return nb_calls_back(&connect);
+}
+
+TanvoroResult end_connection(TanvoroServerHandle *handle, bool allocated, TanvoroNBTicket *ticket) {
+    if (!handle || read_shared(handle->self) != handle) {
+        trace_debug("init_disconnect_ex: server handle is %s...\n", handle ? "invalid" : "NULL");
+        return TANVORO_RESULT_INVALID_HANDLE;
+    }
+    const int32_t own_tickets = ticket && ticket->server_handle == handle;
+    if (const int32_t others = nb_server_handle_in_use(handle, own_tickets)) {
+        trace_debug("init_disconnect_ex: BUSY: %d other nbtickets are active...\n", others);
+        return TANVORO_RESULT_BUSY;
+    }
+    TanvoroServerHandleExtension *extension = tanvoro_get_tshx(handle);
+    if (called_by_connect(extension)) {
+        tanvoro_trace("INIT_disconnect: a callback of the handle's own connect cannot wait for its end. Cancel the "
+                      "ticket of the connect instead.\n");
+        return TANVORO_RESULT_BUSY;
+    }
+    Farewell farewell{own_tickets ? ticket : nullptr};
+    if (extension && extension->auto_reconnect_ticket.load() && end_connect(*extension, farewell))
+        return farewell.handle_stays ? TANVORO_RESULT_BUSY : TANVORO_RESULT_OK;
+    if (read_shared(handle->uid) <= 0) {
+        trace_debug("init_disconnect_ex: WARNING: uid=%d, (handle %p) cannot do the core disconnect\n",
+                    read_shared(handle->uid), static_cast<void *>(handle));
+        return TANVORO_RESULT_BAD_PARAM;
+    }
+    release_connection(*handle);
+    if (ticket) nb_leave_server_handle(ticket); // the next handle may get the same address
+    if (allocated) {
+        trace_debug("INIT_disconnect: freeing server handle (%p)...\n", static_cast<void *>(handle));
+        tanvoro_core_free(handle);
+    }
+    return TANVORO_RESULT_OK;
+}
+
+/// Ends the connection. A handle that the library has allocated is freed, the program's own records stay.
+TanvoroResult disconnect(TanvoroServerHandle *handle, bool allocated, TanvoroNBTicket *ticket) {
+    const TanvoroResult result = end_connection(handle, allocated, ticket);
+    trace_debug("init_disconnect_ex: returning result %d\n", result);
+    return result;
+}
+
+} // namespace
+
+TanvoroResult trpc_blocking_INIT_disconnect(TanvoroServerHandle *handle, TanvoroNBTicket *nbticket) {
+    return disconnect(handle, true, nbticket);
+}
+
+TanvoroResult trpc_blocking_INIT_disconnectFromServer(TanvoroServerHandle *handle, TanvoroNBTicket *nbticket) {
+    return disconnect(handle, false, nbticket);
+}
+
+} // namespace tanvoro

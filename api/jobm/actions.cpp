@@ -1,0 +1,89 @@
+// Job actions, and proof prints on servers that make none: the library makes them out of a duplicate.
+#include "api/shared/memory.h"
+#include "api/shared/text.h"
+#include "bodies/jobm.h"
+#include "platform/attribute_list.h"
+#include "platform/ticket.h"
+#include "platform/trace.h"
+#include <tanvoro/jobm.h>
+
+namespace tanvoro {
+
+namespace {
+
+/// NULL when the job lacks the attribute or it cannot be read.
+BlockOwner<char> read_attribute(TanvoroSessionHandle *session, const char *job_id, const char *key) {
+    char *value = nullptr;
+    JOBM_getJobAttribute(session, job_id, key, &value, nullptr);
+    return BlockOwner<char>(value);
+}
+
+/// Whether the job has records of variable data. Jobs in some languages always have them.
+bool has_records(TanvoroSessionHandle *session, const char *job_id, const char *language) {
+    constexpr const char *record_languages[] = {"vpc", "vps", "ppml", "qdm", "vipp"};
+    if (std::ranges::any_of(record_languages, [&](const char *one) { return equal(language, one); })) return true;
+    if (!equal(language, "postscript") && !equal(language, "pdf")) return false;
+    int32_t records = 0;
+    read_number(read_attribute(session, job_id, "record count").get(), records);
+    return records > 0;
+}
+
+/// The settings of a proof print: one hidden copy, and only the first record.
+AttributeList proof_settings(TanvoroSessionHandle *session, const char *job_id, const char *proof_id) {
+    AttributeList settings;
+    settings.add("display hidden?", "yes", true)
+        .add("delete by ui", "yes", true)
+        .add("print type", "proof print", true)
+        .add("num copies", "1");
+    const BlockOwner<char> language = read_attribute(session, job_id, "pdl");
+    const BlockOwner<char> imposition = read_attribute(session, job_id, "QVImpLayout");
+    if (!has_records(session, job_id, language.get())) return settings;
+    if (!imposition)
+        return settings.add("QVOutPrintUnits", "Records").add("QVOutPrintRange", "1").add("QVPageRange", nullptr);
+    tanvoro_trace("proof print impose job: %s\n", proof_id);
+    return settings.add("QVInpPrintUnits", "Records")
+        .add("QVInpPrintRange", "1")
+        .add("QVOutPrintUnits", "None")
+        .add("QVPageRange", nullptr)
+        .add("QVPrintUnits", nullptr)
+        .add("QVPrintRange", nullptr);
+}
+
+TanvoroResult print_proof(TanvoroSessionHandle *session, const char *job_id) {
+    char proof_id[TANVORO_JOB_ID_MAX] = "";
+    TanvoroResult result = JOBM_duplicateJob(session, job_id, proof_id, nullptr);
+    if (result != TANVORO_RESULT_OK) return result;
+    tanvoro_trace("do proof print new job %s\n", proof_id);
+    if (!*proof_id) return TANVORO_RESULT_OK;
+
+    AttributeList settings = proof_settings(session, job_id, proof_id);
+    if (nb_is_canceled(nullptr)) return TANVORO_RESULT_CANCELED;
+    result = JOBM_setJobAttributes(session, proof_id, settings.get(), nullptr);
+    if (result != TANVORO_RESULT_OK) return result;
+    tanvoro_trace("trpc_physical_JOBM_performAction print proof print job %s\n", proof_id);
+    const char *jobs[] = {proof_id};
+    result = trpc_physical_JOBM_performAction(session, jobs, 1, TANVORO_JOBACTION_PRINT, nullptr);
+    if (result != TANVORO_RESULT_OK)
+        tanvoro_trace("trpc_physical_JOBM_performAction print proof print job %s returned error %d\n", proof_id,
+                      result);
+    return result;
+}
+
+} // namespace
+
+TanvoroResult trpc_blocking_JOBM_performAction(TanvoroSessionHandle *session, TANVORO_TEXTS joblist,
+                                               int32_t num_jobs, TanvoroJobAction action, TanvoroNBTicket *) {
+    TanvoroResult result = trpc_physical_JOBM_performAction(session, joblist, num_jobs, action, nullptr);
+    const bool refused = result == TANVORO_RESULT_BAD_PARAM || result == TANVORO_RESULT_FUNCTION_NOT_AVAILABLE;
+    if (action != TANVORO_JOBACTION_PROOF_PRINT || !refused) return result;
+    for (int32_t i = 0; i < num_jobs && !nb_is_canceled(nullptr); i++) result = print_proof(session, joblist[i]);
+    return result;
+}
+
+TanvoroResult trpc_blocking_JOBM_performActionForSingleJob(TanvoroSessionHandle *session, TanvoroJobAction action,
+                                                           const char *job_id, TanvoroNBTicket *) {
+    if (!job_id) return TANVORO_RESULT_PARAMETER_MAY_NOT_BE_NULL;
+    return JOBM_performAction(session, &job_id, 1, action, nullptr);
+}
+
+} // namespace tanvoro

@@ -1,0 +1,265 @@
+// The job event channel: the jobs that there are, and then everything that happens to them.
+//
+// A subscription has two threads. The program's callback runs on both, but never on both at once:
+//
+//     the ticket's worker thread                  the connection's message thread
+//     ──────────────────────────                  ───────────────────────────────
+//     asks for the messages and listens    ──▶    a job message has come: waits at the gate
+//     reads the job list, page by page,
+//     and delivers it                                   ┊  (more messages queue up behind)
+//     opens the gate                       ──▶    delivers the event, and from now on each as it comes
+//     waits until the ticket is canceled
+//     stops listening                      ◀──    no delivery is left
+//
+// So the list comes first, nothing is missed, and events that the list has overtaken follow in their order. The
+// gate opens once and for all, whatever becomes of the list; beyond it nothing is shared and nothing locked. Both
+// threads may make calls on the connection at any time, because neither of them is the one that reads the replies.
+#include "api/jobm/messages.h"
+#include "api/shared/inner_session.h"
+#include "api/shared/memory.h"
+#include "api/shared/text.h"
+#include "bodies/jobm.h"
+#include "platform/attribute_list.h"
+#include "platform/trace.h"
+
+#include <array>
+#include <latch>
+
+namespace tanvoro {
+
+namespace {
+
+using Callback = EventCallback<TanvoroJobEvent>;
+
+// ---- The selection
+
+/// Whether an attribute is one that a selection's entry names. An entry "/a/b" names "a" too.
+bool names(const Attribute &entry, const Attribute &attribute) noexcept {
+    if (entry.key == attribute.key) return !entry.value || equal(entry.value, attribute.value);
+    return entry.key.starts_with('/') && entry.key.substr(1).starts_with(attribute.key);
+}
+
+/// Whether an event passes the selection. A locked "ID" entry keeps the events of all other jobs out; other locked
+/// entries select nothing, and a selection of nothing else lets everything pass.
+bool passes(const TanvoroJobEvent &event, const TanvoroAttributes *selection) noexcept {
+    if (!selection || !event.attributes) return true;
+    bool selected = false;
+    int32_t without_effect = 0;
+    for (const Attribute &entry : entries(selection)) {
+        if (entry.key == "ID" && entry.value) {
+            if (equal(entry.value, event.job_id))
+                selected = true;
+            else if (entry.locked)
+                return false;
+        } else if (entry.locked) {
+            ++without_effect;
+        } else {
+            selected = selected || std::ranges::any_of(entries(event.attributes), [&](const Attribute &attribute) {
+                           return names(entry, attribute);
+                       });
+        }
+    }
+    return selected || without_effect == selection->num_attributes;
+}
+
+/// The selection as the server knows it, which then sends less. It has one for each connection.
+class SelectionOnServer {
+public:
+    SelectionOnServer(TanvoroSessionHandle *session, TanvoroAttributes *selection)
+        : session_(session), con_handle_(selection ? con_handle() : -1) {
+        if (con_handle_ >= 0) trpc_physical_JOBM_registerMask(session_, con_handle_, selection, nullptr);
+    }
+    ~SelectionOnServer() {
+        if (con_handle_ >= 0 && con_handle() == con_handle_)
+            trpc_physical_JOBM_registerMask(session_, con_handle_, nullptr, nullptr);
+    }
+    SelectionOnServer(const SelectionOnServer &) = delete;
+    SelectionOnServer &operator=(const SelectionOnServer &) = delete;
+
+private:
+    /// Negative when the server takes no selection.
+    int32_t con_handle() const noexcept {
+        constexpr int32_t first_version = 12; // of which only some servers take one
+        const TanvoroServerHandle *server = session_->server_handle;
+        const TanvoroServerHandleExtension *extension = tanvoro_get_tshx(server);
+        const int32_t version = read_shared(server->protocol_version);
+        const bool taken = version > first_version ||
+                           (version == first_version && extension && read_shared(extension->custom_impose));
+        return taken ? tanvoro_lookup_con_handle(server) : -1;
+    }
+
+    TanvoroSessionHandle *session_;
+    const int32_t con_handle_;
+};
+
+// ---- The job list
+
+constexpr int32_t page_size = 16;
+
+void deliver(const Callback &program, TanvoroServerHandle *server, char *id, TanvoroAttributes *attributes) {
+    TanvoroJobEvent event{};
+    event.event_type = TANVORO_JOBEVENTTYPE_INITIAL;
+    event.job_id = id;
+    event.attributes = attributes;
+    event.server_handle = server;
+    find_device(attributes, event.device_index);
+    program(&event);
+}
+
+/// Delivers a few jobs of the list and gives their number, 0 when there are no more or the server does not tell.
+int32_t deliver_page(const Callback &program, TanvoroSessionHandle *session, int32_t skip) {
+    std::array<char[TANVORO_JOB_ID_MAX], page_size> ids{};
+    std::array<char *, page_size> places;
+    std::ranges::copy(ids, places.begin());
+    RecordList<TanvoroAttributes> jobs;
+    int32_t count = page_size;
+    const TanvoroResult result =
+        JOBM_getJobListWithAttributes(session, skip, page_size, places.data(), &jobs.records, &count, nullptr);
+    if (result != TANVORO_RESULT_OK || !jobs.records) return 0;
+    jobs.count = count;
+    for (int32_t i = 0; i < count; i++) deliver(program, session->server_handle, places[i], jobs.records[i]);
+    return count;
+}
+
+/// Delivers every job, and an event without one as the end. The list is locked, so that jobs which come and go
+/// meanwhile do not shift its pages.
+void deliver_list(const Callback &program, TanvoroServerHandle *server) {
+    if (JobSession session(server); session) {
+        JOBM_lockJobList(session.get(), nullptr);
+        int32_t jobs = 0, delivered = 0, page = 1;
+        if (JOBM_getNumJobs(session.get(), &jobs, nullptr) != TANVORO_RESULT_OK) jobs = 0;
+        for (; page > 0 && delivered < jobs; delivered += page)
+            page = deliver_page(program, session.get(), delivered);
+        JOBM_unlockJobList(session.get(), nullptr);
+    }
+    deliver(program, server, nullptr, nullptr);
+}
+
+// ---- Live events
+
+/// Some servers give a job a new id, and tell of it like of any other change. For the program the old job goes and
+/// a new one comes.
+bool replace_job(const Callback &program, const TanvoroJobEvent &change) {
+    const TanvoroServerHandleExtension *extension = tanvoro_get_tshx(change.server_handle);
+    if (!extension || !equal(extension->protocol, "qpl4")) return false;
+    const char *id = nullptr;
+    for (const Attribute &attribute : entries(change.attributes))
+        if (attribute.key == "ID") id = attribute.value;
+    if (!id || equal(id, change.job_id)) return false;
+
+    TanvoroJobEvent event = change;
+    event.event_type = TANVORO_JOBEVENTTYPE_DELETED;
+    event.attributes = nullptr;
+    program(&event);
+
+    TanvoroAttributes *attributes = nullptr;
+    if (JobSession session(change.server_handle); session)
+        JOBM_getJobAttributes(session.get(), id, &attributes, nullptr);
+    const RecordOwner<TanvoroAttributes> owner(attributes);
+    event.event_type = TANVORO_JOBEVENTTYPE_NEW_JOB;
+    event.job_id = const_cast<char *>(id);
+    event.attributes = attributes;
+    program(&event);
+    return true;
+}
+
+class JobEvents {
+public:
+    JobEvents(TanvoroSessionHandle *session, const Callback &program) : session_(session), program_(program) {}
+
+    void select(TanvoroAttributes *selection) noexcept { selection_ = selection; }
+    void combine_changes() noexcept { change_ = message_coalesced_change; }
+
+    /// Returns when the ticket is canceled.
+    TanvoroResult follow(bool with_list, TanvoroNBTicket *ticket) {
+        Subscription subscription(
+            session_->server_handle, ticket,
+            [this](Subscription &events, const TanvoroConMessage &message) { receive(events, message); });
+        subscription.ask_for({message_deleted});
+        const SelectionOnServer selection(session_, selection_);
+        subscription.ask_for({message_new_job, change_, message_page_printed, message_rip_progress,
+                              message_raster_progress, message_redirect_start, message_redirect_end,
+                              message_page_committed, message_document_page});
+        subscription.listen();
+        {
+            const Opening opening{gate_};
+            if (with_list) deliver_list(program_, session_->server_handle);
+        }
+        subscription.report_ready();
+        if (!subscription.wait_for_cancel())
+            tanvoro_trace("trpc_blocking_JOBM_getEvents: nb_block_until_canceled failed\n");
+        subscription.stop_listening();
+        return TANVORO_RESULT_OK;
+    }
+
+private:
+    struct Opening {
+        std::latch &gate;
+        ~Opening() { gate.count_down(); }
+    };
+
+    void receive(Subscription &events, const TanvoroConMessage &message) {
+        EventRecord<TanvoroJobEvent> event(events);
+        if (!is_wanted(message) || !read_job_message(message, *event.get())) return;
+        gate_.wait();
+        if (!passes(*event.get(), selection_) || !events.count_event()) return;
+        if (message.code != change_ || !replace_job(program_, *event.get())) program_(event.get());
+    }
+
+    /// Other subscriptions of the connection may have asked for other messages.
+    bool is_wanted(const TanvoroConMessage &message) const noexcept {
+        switch (message.code) {
+        case message_change:
+        case message_coalesced_change: return message.code == change_;
+        case message_job_list: return message.arg2 == session_->session_id && !ends_list(message);
+        default: return true;
+        }
+    }
+
+    /// A server that sends the job list by itself ends it with a message that is no event.
+    bool ends_list(const TanvoroConMessage &message) const noexcept {
+        if (message.arg3 != 1) return false;
+        TanvoroServerHandle *server = session_->server_handle;
+        con_unset_interest(server, message.uid, message_job_list, 0, 0, read_shared(server->is_encrypted));
+        return true;
+    }
+
+    TanvoroSessionHandle *session_;
+    const Callback program_;
+    TanvoroAttributes *selection_ = nullptr;
+    JobMessage change_ = message_change;
+    std::latch gate_{1};
+};
+
+/// Whether the server can send changes combined.
+bool combines_changes(TanvoroServerHandle *server) {
+    int32_t major = 0, minor = 0;
+    JOBM_query_api_version(server, &major, &minor, nullptr);
+    return major > 3 || (major == 3 && minor >= 17);
+}
+
+} // namespace
+
+TanvoroResult trpc_blocking_JOBM_getEvents(TanvoroSessionHandle *session, uint8_t initialize,
+                                           void(MSWSTDCALL *callback)(TanvoroJobEvent *),
+                                           TanvoroNBTicket *nbticket) {
+    return JobEvents(session, Callback(callback)).follow(initialize, nbticket);
+}
+
+TanvoroResult trpc_blocking_JOBM_getEventsEx(TanvoroSessionHandle *session, uint8_t initialize,
+                                             void(MSWSTDCALL *callback)(TanvoroJobEvent *, void *),
+                                             void *local_state, TanvoroNBTicket *nbticket) {
+    return JobEvents(session, Callback(callback, local_state)).follow(initialize, nbticket);
+}
+
+TanvoroResult trpc_blocking_JOBM_getFilteredEvents(TanvoroSessionHandle *session, uint8_t initialize,
+                                                   uint8_t coalesce_changes, TanvoroAttributes *selected_attributes,
+                                                   void(MSWSTDCALL *callback)(TanvoroJobEvent *, void *),
+                                                   void *local_state, TanvoroNBTicket *nbticket) {
+    JobEvents events(session, Callback(callback, local_state));
+    events.select(selected_attributes);
+    if (coalesce_changes && combines_changes(session->server_handle)) events.combine_changes();
+    return events.follow(initialize, nbticket);
+}
+
+} // namespace tanvoro

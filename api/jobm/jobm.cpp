@@ -1,0 +1,76 @@
+// Jobs: what the library does itself. It copies and frees events, and completes a job's attributes with defaults.
+// Events, actions and the waits for what an action brings about have files of their own.
+#include "bodies/jobm.h"
+#include "api/shared/inner_call.h"
+#include "api/shared/inner_session.h"
+#include "api/shared/memory.h"
+#include "api/shared/text.h"
+#include "platform/attribute_list.h"
+#include "platform/trace.h"
+
+#include <string>
+
+namespace tanvoro {
+
+namespace {
+
+using Defaults = std::vector<std::pair<std::string, std::string>>;
+
+/// The defaults of a scope's keys that the attributes lack. What cannot be read is left out.
+Defaults missing_defaults(TanvoroServerHandle *server, const TanvoroAttributes *attributes, const char *scope) {
+    Defaults defaults;
+    AttributeSession session(server);
+    if (!session) return defaults;
+    TextList keys, scopes;
+    TanvoroAttributeType *types = nullptr;
+    TanvoroResult result =
+        ATTR_getAttributeKeys(session.get(), 0, scope, &keys.texts, &scopes.texts, &types, &keys.count, nullptr);
+    scopes.count = keys.count;
+    const BlockOwner<TanvoroAttributeType> types_owner(types);
+    if (result != TANVORO_RESULT_OK) {
+        tanvoro_trace("ATTR_getAttributeKeys returns error %d\n", result);
+        return defaults;
+    }
+    int32_t device = 0;
+    read_number(find_value(attributes, "device index"), device);
+    for (int32_t i = 0; i < keys.count; i++) {
+        if (!keys[i] || has_key(attributes, keys[i])) continue;
+        char *value = nullptr;
+        result = ATTR_getDefault(session.get(), device, keys[i], &value, nullptr);
+        const BlockOwner<char> owner(value);
+        if (result != TANVORO_RESULT_OK) tanvoro_trace("ATTR_getDefault return error %d\n", result);
+        if (value) defaults.emplace_back(keys[i], value);
+    }
+    return defaults;
+}
+
+} // namespace
+
+TanvoroResult trpc_blocking_JOBM_getJobAttributesEx(TanvoroSessionHandle *session, const char *job_id,
+                                                    const char *scope, TanvoroAttributes **attributes,
+                                                    TanvoroNBTicket *nbticket) {
+    if (!job_id) return TANVORO_RESULT_PARAMETER_MAY_NOT_BE_NULL;
+    TanvoroAttributes *own = nullptr;
+    const TanvoroResult result = run_inner_call(nbticket, {}, [&](TanvoroNBTicket *ticket) {
+        return JOBM_getJobAttributes(session, job_id, &own, ticket);
+    });
+    RecordOwner<TanvoroAttributes> owner(own);
+    if (result != TANVORO_RESULT_OK) return result;
+    if (own && scope)
+        for (const auto &[key, value] : missing_defaults(session->server_handle, own, scope))
+            trpc_blocking_tanvoro_update_attribute(own, key.c_str(), value.c_str(), false);
+    if (attributes) *attributes = owner.release();
+    return TANVORO_RESULT_OK;
+}
+
+TanvoroResult trpc_blocking_JOBM_duplicateTanvoroJobEvent(TanvoroServerHandle *, TanvoroJobEvent **dest,
+                                                          TanvoroJobEvent *source) {
+    return duplicate_event(dest, source);
+}
+
+TanvoroResult trpc_blocking_JOBM_freeTanvoroJobEvent(TanvoroServerHandle *, TanvoroJobEvent *ev) {
+    free_record(ev);
+    return TANVORO_RESULT_OK;
+}
+
+} // namespace tanvoro

@@ -1,0 +1,39 @@
+// The server's feature list, which tells what a server can do beyond the calls that it has.
+#pragma once
+
+#include "api/shared/memory.h"
+
+#include <string_view>
+
+namespace tanvoro {
+
+class FeatureList {
+public:
+    /// Asks the server.
+    TanvoroResult read(TanvoroServerHandle *server) {
+        const TanvoroResult result =
+            FEAT_getFeatureList(server, &names_.texts, &values_.texts, &names_.count, nullptr);
+        values_.count = names_.count;
+        return result;
+    }
+
+    bool has(std::string_view name) const noexcept { return find(name) >= 0; }
+    /// The value of the first feature of this name; an empty text when there is none.
+    std::string_view operator[](std::string_view name) const noexcept {
+        const int32_t place = find(name);
+        const char *value = place >= 0 ? values_[place] : nullptr;
+        return value ? value : std::string_view();
+    }
+
+private:
+    int32_t find(std::string_view name) const noexcept {
+        for (int32_t i = 0; i < names_.count; i++)
+            if (names_[i] && name == names_[i]) return i;
+        return -1;
+    }
+
+    TextList names_;
+    TextList values_;
+};
+
+} // namespace tanvoro

@@ -1,0 +1,85 @@
+#include "api/shared/subscription.h"
+
+#include "platform/ticket.h"
+#include "platform/trace.h"
+
+#include <algorithm>
+#include <new>
+
+namespace tanvoro {
+
+Subscription::Subscription(TanvoroServerHandle *server, TanvoroNBTicket *ticket, Handler handler)
+    : server_(server), ticket_(ticket), handler_(std::move(handler)) {}
+
+Subscription::~Subscription() {
+    stop_listening();
+    try {
+        for (const int32_t code : codes_)
+            con_unset_interest(server_, uid(), code, 1, 0, read_shared(server_->is_encrypted));
+    } catch (const std::bad_alloc &) { // the server sends messages that nobody hears
+    }
+}
+
+int32_t Subscription::uid() const noexcept {
+    return read_shared(server_->uid);
+}
+
+void Subscription::ask_for(std::initializer_list<int32_t> codes) {
+    codes_.reserve(codes_.size() + codes.size());
+    con_set_interests(uid(), codes);
+    codes_.insert(codes_.end(), codes);
+}
+
+void Subscription::listen() {
+    listening_ = true;
+    int32_t connection;
+    do { // again when a reconnect has just given the connection another number
+        connection = uid();
+    } while (con_add_callback(connection, receive, this) != 0 && connection != uid());
+}
+
+void Subscription::stop_listening() noexcept {
+    if (std::exchange(listening_, false)) con_delete_callback(uid(), receive, this);
+}
+
+void Subscription::report_ready() {
+    nb_update_progress(ticket_, 0.1f, 1);
+}
+
+bool Subscription::wait_for_cancel() {
+    return nb_block_until_canceled(ticket_) == 0;
+}
+
+bool Subscription::count_event() {
+    return nb_update_progress(ticket_, 0.0f, 1) == 0;
+}
+
+void Subscription::receive(TanvoroConMessage *message, void *subscription) noexcept {
+    auto &self = *static_cast<Subscription *>(subscription);
+    const TicketScope scope(self.ticket_->ticket_id);
+    try {
+        self.handler_(self, *message);
+    } catch (...) { // out of memory, or a callback of the program's that throws: this event is lost
+        tanvoro_trace("an event of message code %d could not be delivered\n", message->code);
+    }
+}
+
+const char *MessageTexts::next() noexcept {
+    const char *text = rest();
+    pass(strnlen(text, left_) + 1);
+    return text;
+}
+
+char MessageTexts::next_mark() noexcept {
+    const char mark = *rest();
+    pass(2);
+    return mark;
+}
+
+void MessageTexts::pass(size_t size) noexcept {
+    size = std::min(size, left_);
+    next_ += size;
+    left_ -= size;
+}
+
+} // namespace tanvoro

@@ -1,0 +1,328 @@
+// The call frame: what happens between an exported function and the work behind it.
+#include "call/attempt.h"
+
+#include "platform/clock.h"
+#include "platform/codec.h"
+#include "platform/connection.h"
+#include "platform/ticket.h"
+
+#include <memory>
+#include <new>
+#include <utility>
+#include <vector>
+
+namespace tanvoro {
+
+namespace {
+
+constexpr uint32_t retry_pause = 2000; // milliseconds
+
+Slot failure(const Function &function, TanvoroResult result) noexcept {
+    const bool number = function.returns == Returns::Result || function.returns == Returns::Int32;
+    return number ? slot(result) : Slot();
+}
+
+Outcome failed(const Function &function, TanvoroResult result) noexcept {
+    return {failure(function, result), false};
+}
+
+bool is_valid(const TanvoroServerHandle *server) noexcept {
+    return read_shared(server->self) == server;
+}
+
+bool is_down(const TanvoroServerHandle *server) noexcept {
+    const TanvoroServerHandleExtension *extension = tanvoro_get_tshx(server);
+    return read_shared(server->uid) <= 0 || (extension && extension->fubar != 0);
+}
+
+/// Whether a connect keeps the connection alive.
+bool reconnects(const TanvoroServerHandle *server) noexcept {
+    const TanvoroServerHandleExtension *extension = tanvoro_get_tshx(server);
+    return extension && extension->auto_reconnect_ticket.load();
+}
+
+// ---- Repeating a call on a connection that comes back by itself
+
+/// Whether the work that runs on this thread may be started again. Work that must not run twice takes the work that
+/// called it along: that would run it again.
+class Repetition {
+public:
+    Repetition() noexcept : outer_(std::exchange(innermost_, this)) {}
+    ~Repetition() {
+        innermost_ = outer_;
+        if (!allowed_) forbid();
+    }
+    Repetition(const Repetition &) = delete;
+    Repetition &operator=(const Repetition &) = delete;
+
+    bool allowed() const noexcept { return allowed_; }
+    static void forbid() noexcept {
+        if (innermost_) innermost_->allowed_ = false;
+    }
+
+private:
+    static thread_local Repetition *innermost_;
+
+    Repetition *outer_;
+    bool allowed_ = true;
+};
+
+thread_local Repetition *Repetition::innermost_ = nullptr;
+
+/// The counts that the caller passed in and gets back changed.
+class Counts {
+public:
+    Counts() = default;
+    Counts(Fields parameters, const Slot *arguments) {
+        for (size_t i = 0; i < parameters.size(); i++) {
+            const Field &parameter = parameters[i];
+            if (parameter.direction != Direction::InOut || parameter.type != Type::Int32 || !arguments[i].pointer)
+                continue;
+            auto *place = argument<int32_t *>(arguments[i]);
+            kept_.emplace_back(place, *place);
+        }
+    }
+    void restore() const noexcept {
+        for (const auto &[place, value] : kept_) *place = value;
+    }
+
+private:
+    std::vector<std::pair<int32_t *, int32_t>> kept_;
+};
+
+/// Runs the work of a call. On a handle that reconnects by itself it starts again, as long as the connection is
+/// down and the handle's time limit allows.
+Outcome work(const Function &function, const Slot *arguments, bool own_ticket) {
+    const TanvoroServerHandle *server = function.checks == Checks::Full ? server_of(function, arguments) : nullptr;
+    const bool once = function.checks == Checks::Ticket || function.returns != Returns::Result;
+    TanvoroNBTicket *ticket = ticket_of(function, arguments);
+    const int64_t start = tanvoro_core_time(nullptr);
+    const Repetition repetition;
+    const Counts counts = reconnects(server) ? Counts(function.parameters, arguments) : Counts();
+    for (;;) {
+        if (server && !is_valid(server)) return failed(function, TANVORO_RESULT_INVALID_HANDLE);
+        const bool repeats = !once && reconnects(server);
+        const int32_t limit = server ? read_shared(server->timeout_seconds) : 0;
+        Outcome outcome = server && is_down(server) ? failed(function, TANVORO_RESULT_CONNECTION_FAILED)
+                                                    : attempt(function, arguments);
+        if (once) return outcome;
+        if (!own_ticket && nb_is_canceled(ticket)) outcome.value = slot(TANVORO_RESULT_CANCELED);
+        const auto late = [&] { return limit > 0 && tanvoro_core_time(nullptr) - start > limit; };
+        if (outcome.value.i32 != TANVORO_RESULT_CONNECTION_FAILED || !repeats || late() || !repetition.allowed())
+            return outcome;
+        if (nb_is_canceled(ticket)) return failed(function, TANVORO_RESULT_CANCELED); // or one that it works for
+        Sleep(retry_pause);
+        counts.restore();
+    }
+}
+
+// ---- Work on a ticket
+
+/// A call on its way to its work.
+struct Job {
+    const Function &function;
+    const Slot *arguments;
+    bool traced;
+    int32_t call_id;
+    bool own_ticket; // the frame's, not the caller's
+};
+
+/// The work as the call trace sees it.
+int32_t serve(const Job &job) noexcept {
+    const auto &[function, arguments, traced, call_id, own_ticket] = job;
+    CallTrace trace;
+    if (traced) [[unlikely]] {
+        trace = CallTrace(tanvoro_get_tshx(server_of(function, arguments)));
+        trace.enter_work(function, call_id);
+    }
+    Outcome outcome;
+    try {
+        outcome = work(function, arguments, own_ticket);
+    } catch (...) {
+        outcome = failed(function, result_of_exception());
+    }
+    if (trace) [[unlikely]]
+        trace.exit_work(function, arguments, call_id, outcome);
+    return outcome.value.i32;
+}
+
+/// A call that goes on after its caller has got its thread back: it has its own argument block, copies of the
+/// inputs when the handle asks for them, and a ticket record of its own, because an abandoned one may serve the
+/// next call.
+struct Detached {
+    ArgumentBlock inputs;
+    std::vector<Slot> arguments;
+    TanvoroNBTicket ticket;
+    Job job;
+};
+
+// ---- The frame
+
+/// What the frame makes of a call's handle and ticket.
+enum class Verdict {
+    Passed,
+    Refused, // the call ends here
+    Foreign, // the record is no server handle: nothing is called
+    Down,    // no connection: nothing is called
+};
+
+class Frame {
+public:
+    Frame(const Function &function, Slot *arguments) noexcept : function_(function), arguments_(arguments) {}
+
+    Slot call() {
+        const Verdict verdict = examine();
+        const CallTrace trace(extension_);
+        traced_ = static_cast<bool>(trace);
+        if (traced_) [[unlikely]]
+            call_id_ = trace.enter_wrapper(function_, arguments_);
+
+        if (verdict == Verdict::Refused) return failure(function_, TANVORO_RESULT_INVALID_HANDLE);
+        if (server_ && is_valid(server_)) write_shared(server_->progress_label, const_cast<char *>(function_.name));
+        TanvoroNBTicket *ticket = function_.ticketed ? ticket_of(function_, arguments_) : nullptr;
+        TanvoroServerHandle *ticket_server = ticket ? std::exchange(ticket->server_handle, nullptr) : nullptr;
+
+        Outcome outcome;
+        if (verdict != Verdict::Passed)
+            outcome = skip(verdict);
+        else if (!function_.ticketed)
+            outcome = attempt(function_, arguments_);
+        else if (ticket)
+            outcome.value = slot(start(ticket, ticket_server));
+        else if (is_served_in_process())
+            return attempt(function_, arguments_).value;
+        else
+            outcome.value = slot(run_to_its_end());
+
+        if (traced_) [[unlikely]] {
+            const Listing listing = !function_.ticketed ? Listing::Always : ticket ? Listing::Never : Listing::Once;
+            trace.exit_wrapper(function_, arguments_, call_id_, listing, outcome);
+        }
+        return outcome.value;
+    }
+
+private:
+    /// Looks at the call's handle and ticket. Nothing that they point to is followed before they are known to be
+    /// what they should be.
+    Verdict examine() noexcept {
+        if (function_.checks == Checks::None) return Verdict::Passed;
+        if (!find_server()) return Verdict::Refused;
+        if (function_.ticketed) {
+            const TanvoroNBTicket *ticket = ticket_of(function_, arguments_);
+            if (ticket && !readable(ticket, sizeof *ticket)) return Verdict::Refused;
+        }
+        if (function_.checks != Checks::Full) return Verdict::Passed;
+        if (!server_) return function_.null_handle ? Verdict::Passed : Verdict::Refused;
+        // The version queries and the counts, which have no TanvoroResult, are skipped instead.
+        const bool refusable = function_.returns == Returns::Result || !function_.ticketed;
+        if (!is_valid(server_)) return refusable ? Verdict::Refused : Verdict::Foreign;
+        if (extension_ && (extension_->copy_nb_input_buffers & ~1) != 0) {
+            tanvoro_trace("ERROR: uninitialized field in tshx, when calling %s\n", function_.name);
+            if (refusable) return Verdict::Refused;
+        }
+        return is_down(server_) ? Verdict::Down : Verdict::Passed;
+    }
+
+    /// False when the handle, or the session that should name it, cannot be read.
+    bool find_server() noexcept {
+        if (function_.parameters.empty()) return true;
+        const void *session = function_.parameters[0].type == Type::Session ? arguments_[0].pointer : nullptr;
+        if (session && !readable(session, sizeof(TanvoroSessionHandle))) return false;
+        TanvoroServerHandle *server = server_of(function_, arguments_);
+        if (server && !readable(server, sizeof *server)) return false;
+        server_ = server;
+        extension_ = tanvoro_get_tshx(server);
+        return true;
+    }
+
+    /// What a call returns without any work. The trace of a version query shows that it has lost its connection.
+    Outcome skip(Verdict verdict) noexcept {
+        if (verdict == Verdict::Foreign) return failed(function_, TANVORO_RESULT_INVALID_HANDLE);
+        if (function_.ticketed && function_.returns == Returns::Nothing) arguments_[0] = {};
+        return failed(function_, TANVORO_RESULT_CONNECTION_FAILED);
+    }
+
+    bool is_served_in_process() const noexcept {
+        return function_.exported && function_.procedure && read_shared(server_->use_lpc);
+    }
+
+    /// Runs the call for a caller that waits for it: on the caller's own thread.
+    int32_t run_to_its_end() {
+        TanvoroNBTicket own = {0, server_};
+        Slot &place = arguments_[function_.parameters.size() - 1];
+        place = slot(&own);
+        Job job = {function_, arguments_, traced_, call_id_, true};
+        const auto run = [](void *state) noexcept { return serve(*static_cast<const Job *>(state)); };
+        const int32_t result = nb_run(&own, {run, &job}, function_.name);
+        place = {};
+        return result;
+    }
+
+    /// Whether the work must not read the caller's inputs. A program can ask for that on a handle. Among the
+    /// functions without one are the connects, which may need their inputs for as long as the connection lasts.
+    bool needs_copies() const noexcept {
+        if (function_.checks == Checks::Ticket) return true;
+        return function_.checks == Checks::Full && extension_ && extension_->copy_nb_input_buffers;
+    }
+
+    /// Starts the call on the caller's ticket. When that fails, because an earlier call has it still, for instance,
+    /// the ticket goes on naming the server that it named before.
+    int32_t start(TanvoroNBTicket *ticket, TanvoroServerHandle *ticket_server) {
+        const size_t count = function_.parameters.size();
+        std::unique_ptr<Detached> call(new Detached{
+            {}, {arguments_, arguments_ + count}, {-1, server_}, {function_, nullptr, traced_, call_id_, false}});
+        if (needs_copies()) {
+            call->inputs = ArgumentBlock::snapshot(function_.parameters, arguments_);
+            call->arguments.assign(call->inputs.slots(), call->inputs.slots() + count);
+        }
+        call->arguments.back() = slot(&call->ticket);
+        call->job.arguments = call->arguments.data();
+        const auto run = [](void *state) noexcept {
+            const std::unique_ptr<Detached> call(static_cast<Detached *>(state));
+            call->ticket.ticket_id = nb_current_ticket();
+            return serve(call->job);
+        };
+        ticket->server_handle = server_;
+        const int32_t result =
+            trpc_nb_spawn2(ticket, {run, call.get(), function_.procedure != nullptr}, function_.name);
+        if (result == 0)
+            call.release();
+        else
+            ticket->server_handle = ticket_server;
+        return result;
+    }
+
+    const Function &function_;
+    Slot *arguments_;
+    TanvoroServerHandle *server_ = nullptr;
+    const TanvoroServerHandleExtension *extension_ = nullptr;
+    bool traced_ = false;
+    int32_t call_id_ = 0;
+};
+
+} // namespace
+
+Slot call(const Function &function, Slot *arguments) noexcept {
+    if (!core_library_fits) return failure(function, TANVORO_RESULT_LIBRARIES_NOT_COMPATIBLE);
+    try {
+        return Frame(function, arguments).call();
+    } catch (...) {
+        return failure(function, result_of_exception());
+    }
+}
+
+void do_not_repeat() noexcept {
+    Repetition::forbid();
+}
+
+TanvoroResult result_of_exception() noexcept {
+    try {
+        throw;
+    } catch (const std::bad_alloc &) {
+        return TANVORO_RESULT_OUT_OF_MEMORY;
+    } catch (...) {
+        return TANVORO_RESULT_GENERAL_FAILURE;
+    }
+}
+
+} // namespace tanvoro

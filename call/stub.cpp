@@ -1,0 +1,147 @@
+// The remote call behind the frame.
+#include "call/attempt.h"
+
+#include "platform/connection.h"
+
+#include <algorithm>
+#include <string>
+#include <vector>
+
+namespace tanvoro {
+
+namespace {
+
+Outcome failed(TanvoroResult result) noexcept {
+    return {slot(result), false};
+}
+
+Outcome returned(TanvoroResult result) noexcept {
+    return {slot(result), result == TANVORO_RESULT_OK};
+}
+
+/// The request is a copy of everything that the caller sends, secrets included.
+struct Request : Buffer {
+    const bool secret;
+    explicit Request(bool secret) noexcept : secret(secret) {}
+    ~Request() {
+        if (secret) explicit_bzero(data(), size());
+    }
+};
+
+/// A server gives a secret only to a call that came sealed.
+bool exchanges_secret(Fields parameters) noexcept {
+    return std::ranges::any_of(parameters, &Field::credential);
+}
+
+/// A session that a call opens belongs to the call's connection as soon as the server has answered.
+void bind_session(Fields parameters, const Slot *arguments, TanvoroServerHandle *server) noexcept {
+    for (size_t i = 0; i < parameters.size(); i++)
+        if (parameters[i].type == Type::Session && parameters[i].direction == Direction::Out &&
+            arguments[i].pointer)
+            argument<TanvoroSessionHandle *>(arguments[i])->server_handle = server;
+}
+
+/// Calls the server's own implementation, for a handle whose server lives in this process.
+Outcome call_in_process(const Procedure &procedure, const Slot *arguments) {
+    const InProcessFunction implementation =
+        trpc_lpc_lookup((std::string("trpc_actual_") + procedure.name).c_str());
+    return implementation ? returned(implementation(procedure, arguments))
+                          : failed(TANVORO_RESULT_FUNCTION_NOT_AVAILABLE);
+}
+
+/// The fingerprint that goes out with a call; NULL when the server has another version of the procedure. The
+/// version queries work with every server.
+const char *fingerprint_for(const TanvoroServerHandle *server, const Procedure &procedure) noexcept {
+    const int32_t same = procedure.answer == Answer::None ? -1 : trpc_client_fingerprint_lookup(server, procedure);
+    return same == 0 ? nullptr : same == 1 ? "match" : procedure.second_fingerprint;
+}
+
+/// Sends the request and waits for the reply: its length, or a negative code.
+int32_t exchange(const Function &function, TanvoroServerHandle *server, const Request &request,
+                 const char *fingerprint, TanvoroNBTicket *ticket, Buffer &reply) {
+    const Procedure &procedure = *function.procedure;
+    const TanvoroServerHandleExtension *extension = tanvoro_get_tshx(server);
+    if (function.once) do_not_repeat();
+    return trpc_call(read_shared(server->uid),
+                     {.name = procedure.name,
+                      .request = request.bytes(),
+                      .major = procedure.family->major,
+                      .minor = procedure.family->minor,
+                      .timeout_seconds = read_shared(server->timeout_seconds),
+                      .idle_timeout_seconds = extension ? extension->idle_timeout_secs.load() : 0,
+                      .one_way = procedure.one_way,
+                      .sealed = request.secret,
+                      .fingerprint = fingerprint,
+                      .ticket = ticket},
+                     reply);
+}
+
+Outcome call_remote(const Function &function, const Slot *arguments) {
+    const Procedure &procedure = *function.procedure;
+    TanvoroServerHandle *server = server_of(function, arguments);
+    if (!server) return failed(TANVORO_RESULT_INVALID_HANDLE);
+    TanvoroNBTicket *ticket = ticket_of(function, arguments);
+    if (function.exported && !ticket && read_shared(server->use_lpc)) return call_in_process(procedure, arguments);
+    const char *fingerprint = fingerprint_for(server, procedure);
+    if (!fingerprint) return failed(TANVORO_RESULT_FUNCTION_NOT_COMPATIBLE);
+
+    Request request(exchanges_secret(procedure.parameters));
+    Buffer reply;
+    int32_t code = trpc_client_trpc_sprintf(request, procedure.parameters, arguments);
+    if (code == codec_null_input) return failed(TANVORO_RESULT_PARAMETER_MAY_NOT_BE_NULL);
+    if (code == 0) code = exchange(function, server, request, fingerprint, ticket, reply);
+
+    int32_t result = TANVORO_RESULT_OK;
+    if (code >= 0) bind_session(procedure.parameters, arguments, server);
+    if (code >= 0 && !procedure.one_way)
+        code = trpc_client_trpc_sscanf(reply.bytes(), procedure, &result, arguments);
+    if (code < 0) return failed(tanvoro_client_trpc_map_return_codes(code, server, procedure.name));
+    return {slot(result), true};
+}
+
+/// Makes the remote call behind a function that has another name or leaves out the user name and password, which
+/// are the handle's.
+Outcome call_with_credentials(const Function &function, const Slot *arguments) {
+    TanvoroServerHandle *server = server_of(function, arguments);
+    if (!server) return failed(TANVORO_RESULT_INVALID_HANDLE);
+    for (size_t i = 0; i < function.parameters.size(); i++) // nobody could close the session
+        if (function.parameters[i].type == Type::Session && !arguments[i].pointer)
+            return failed(TANVORO_RESULT_INVALID_HANDLE);
+    const Credentials credentials = handle_credentials(server);
+    std::vector<Slot> block;
+    for (int i = 0; i < static_cast<int>(function.parameters.size()); i++) {
+        if (i == function.credentials)
+            for (const std::string *text : {&credentials.username, &credentials.password})
+                block.push_back(slot(text->c_str()));
+        block.push_back(arguments[i]);
+    }
+    block.back() = {}; // the call gets a ticket of its own, which belongs to this one
+    return returned(argument<TanvoroResult>(call(*function.credentialed, block.data())));
+}
+
+} // namespace
+
+TanvoroServerHandle *server_of(const Function &function, const Slot *arguments) noexcept {
+    if (function.parameters.empty()) return nullptr;
+    switch (function.parameters[0].type) {
+    case Type::Server: return argument<TanvoroServerHandle *>(arguments[0]);
+    case Type::Session: {
+        const auto *session = argument<const TanvoroSessionHandle *>(arguments[0]);
+        return session ? session->server_handle : nullptr;
+    }
+    default: return nullptr;
+    }
+}
+
+Outcome attempt(const Function &function, const Slot *arguments) {
+    if (function.credentialed) return call_with_credentials(function, arguments);
+    if (!function.body) return call_remote(function, arguments);
+    const Slot value = function.body(arguments);
+    return {value, function.returns != Returns::Result || value.i32 == TANVORO_RESULT_OK};
+}
+
+Slot run(const Function &function, const Slot *arguments) {
+    return attempt(function, arguments).value;
+}
+
+} // namespace tanvoro

@@ -1,0 +1,342 @@
+#include "print_server/ft.h"
+
+#include "print_server/server.h"
+
+#include <algorithm>
+#include <cstring>
+
+namespace tanvoro {
+
+namespace {
+
+constexpr int32_t drive_event = 69000;
+constexpr int64_t block_size = 65536;
+constexpr char temporary_files[] = "/not-scsi0/tmp";
+
+/// The one spelling of a name: "/drive/folder/file", and "" for the root.
+std::string path_of(const std::string &name) {
+    std::string path;
+    for (size_t i = 0; i < name.size();) {
+        const size_t end = std::min(name.find_first_of("/\\", i), name.size());
+        if (end > i) path.append("/").append(name, i, end - i);
+        i = end + 1;
+    }
+    return path;
+}
+
+std::string folder_of(const std::string &path) {
+    return path.substr(0, path.rfind('/'));
+}
+
+int32_t session_of(const Call &call) {
+    return static_cast<int32_t>(call.number("handle"));
+}
+
+bool all_zeros(std::string_view bytes) noexcept {
+    return bytes.empty() || (bytes[0] == 0 && std::memcmp(bytes.data(), bytes.data() + 1, bytes.size() - 1) == 0);
+}
+
+} // namespace
+
+// ---- The content of a file
+
+std::string FileContent::read(int64_t offset, int64_t size) const {
+    std::string bytes(static_cast<size_t>(std::max<int64_t>(std::min(size, size_ - offset), 0)), '\0');
+    const int64_t end = offset + static_cast<int64_t>(bytes.size());
+    for (auto block = blocks_.lower_bound(offset / block_size);
+         block != blocks_.end() && block->first * block_size < end; ++block) {
+        const int64_t start = block->first * block_size;
+        const int64_t from = std::max(start, offset), to = std::min(start + block_size, end);
+        std::memcpy(bytes.data() + (from - offset), block->second.data() + (from - start),
+                    static_cast<size_t>(to - from));
+    }
+    return bytes;
+}
+
+void FileContent::write(int64_t offset, std::string_view bytes) {
+    size_ = std::max(size_, offset + static_cast<int64_t>(bytes.size()));
+    while (!bytes.empty()) {
+        const int64_t number = offset / block_size, place = offset % block_size;
+        const std::string_view part = bytes.substr(0, static_cast<size_t>(block_size - place));
+        auto block = blocks_.find(number);
+        if (block == blocks_.end() && !all_zeros(part))
+            block = blocks_.emplace(number, std::string(block_size, '\0')).first;
+        if (block != blocks_.end()) part.copy(block->second.data() + place, part.size());
+        offset += static_cast<int64_t>(part.size());
+        bytes.remove_prefix(part.size());
+    }
+}
+
+// ---- What tests do with the tree
+
+Files::Files(Server &server) : server_(server) {
+    tree_[""].folder = true;
+    for (const char *drive : {"/not-scsi0", "/harddisk0"}) add_folder(drive).drive = TANVORO_FILE_IS_HARDDISK;
+    add_folder(temporary_files);
+    serve_transfers();
+    serve_changes();
+    serve_listings();
+    serve_locks();
+}
+
+void Files::put(const std::string &name, FileContent content) {
+    const auto lock = server_.lock();
+    const std::string path = path_of(name);
+    add_folder(folder_of(path));
+    tree_[path] = {.content = std::move(content), .modified = tanvoro_core_time(nullptr)};
+}
+
+void Files::make_folder(const std::string &name) {
+    const auto lock = server_.lock();
+    add_folder(path_of(name));
+}
+
+bool Files::exists(const std::string &name) const {
+    const auto lock = server_.lock();
+    return tree_.contains(path_of(name));
+}
+
+FileContent Files::content(const std::string &name) const {
+    const auto lock = server_.lock();
+    return tree_.at(path_of(name)).content;
+}
+
+void Files::set_capacity(int64_t bytes) {
+    const auto lock = server_.lock();
+    capacity_ = bytes;
+}
+
+void Files::insert_drive(const std::string &drive, TanvoroFileAttributeMask kind) {
+    {
+        const auto lock = server_.lock();
+        add_folder(path_of(drive)).drive = kind;
+    }
+    server_.broadcast({.code = drive_event, .arg2 = kind, .data = drive});
+}
+
+void Files::eject_drive(const std::string &drive) {
+    {
+        const auto lock = server_.lock();
+        remove_folder(path_of(drive));
+    }
+    server_.broadcast({.code = drive_event, .arg2 = 0, .data = drive});
+}
+
+// ---- The tree
+
+Files::Entry *Files::find(const std::string &path) {
+    const auto found = tree_.find(path);
+    return found == tree_.end() ? nullptr : &found->second;
+}
+
+Files::Entry *Files::find_file(const std::string &path) {
+    Entry *entry = find(path);
+    return entry && !entry->folder ? entry : nullptr;
+}
+
+std::pair<Files::Tree::iterator, Files::Tree::iterator> Files::below(const std::string &folder) {
+    return {tree_.lower_bound(folder + '/'), tree_.lower_bound(folder + char('/' + 1))};
+}
+
+Files::Entry &Files::add_folder(const std::string &path) {
+    if (Entry *entry = find(path)) return *entry;
+    add_folder(folder_of(path));
+    return tree_[path] = {.folder = true, .modified = tanvoro_core_time(nullptr)};
+}
+
+void Files::remove_folder(const std::string &path) {
+    const auto [first, end] = below(path);
+    tree_.erase(first, end);
+    tree_.erase(path);
+}
+
+int32_t Files::writable(const std::string &path, int32_t session) {
+    if (const Entry *entry = find(path)) {
+        if (entry->folder) return TANVORO_RESULT_CANNOT_FIND_REMOTE_MEDIA_PATH;
+        return entry->locked_by && entry->locked_by != session ? TANVORO_RESULT_FILE_LOCKED : TANVORO_RESULT_OK;
+    }
+    const Entry *folder = path.empty() ? nullptr : find(folder_of(path));
+    return folder && folder->folder ? TANVORO_RESULT_OK : TANVORO_RESULT_FILE_NOT_FOUND;
+}
+
+int64_t Files::used() const noexcept {
+    int64_t bytes = 0;
+    for (const auto &[path, entry] : tree_) bytes += entry.content.size();
+    return bytes;
+}
+
+// ---- The content of files
+
+void Files::serve_transfers() {
+    for (const char *procedure : {"FT_write", "FT_write64", "FT_pushBuffer", "FT_pushBuffer64"})
+        server_.serve(procedure, [this](Call &call) {
+            const int32_t result = write(call);
+            if (result != TANVORO_RESULT_OK) failures_[session_of(call)] = result;
+            return result;
+        });
+    for (const char *procedure : {"FT_read", "FT_read64"})
+        server_.serve(procedure, [this](Call &call) { return read(call); });
+    server_.serve("FT_checkError",
+                  [this](Call &call) { return std::exchange(failures_[session_of(call)], TANVORO_RESULT_OK); });
+}
+
+int32_t Files::write(Call &call) {
+    const std::string path = path_of(call.text("remoteFileName"));
+    const int64_t offset = call.number("offset");
+    const std::span<const char> bytes = call.numbers<char>("buf");
+    if (const int32_t refusal = writable(path, session_of(call)); refusal != TANVORO_RESULT_OK) return refusal;
+    if (offset < 0) return TANVORO_RESULT_OFFSET_OUT_OF_RANGE;
+    Entry &file = tree_[path];
+    const int64_t growth = offset + static_cast<int64_t>(bytes.size()) - file.content.size();
+    if (growth > 0 && growth > capacity_ - used()) return TANVORO_RESULT_DISK_FULL;
+    file.content.write(offset, {bytes.data(), bytes.size()});
+    file.modified = tanvoro_core_time(nullptr);
+    return TANVORO_RESULT_OK;
+}
+
+int32_t Files::read(Call &call) {
+    const Entry *file = find_file(path_of(call.text("remoteFileName")));
+    if (!file) return TANVORO_RESULT_FILE_NOT_FOUND;
+    const int64_t offset = call.number("offset");
+    if (offset < 0) return TANVORO_RESULT_OFFSET_OUT_OF_RANGE;
+    call.set("buf", file->content.read(offset, call.number("length")));
+    return TANVORO_RESULT_OK;
+}
+
+// ---- Changes of the tree
+
+void Files::serve_changes() {
+    server_.serve("FT_mkdir", [this](Call &call) -> int32_t {
+        const std::string path = path_of(call.text("dirName"));
+        if (find(path)) return TANVORO_RESULT_ITEM_EXISTS;
+        if (const int32_t refusal = writable(path, session_of(call)); refusal != TANVORO_RESULT_OK) return refusal;
+        add_folder(path);
+        return TANVORO_RESULT_OK;
+    });
+    server_.serve("FT_mktmpdir", [this](Call &call) {
+        const std::string path = std::string(temporary_files) + "/ft" + std::to_string(++last_folder_);
+        add_folder(path);
+        call.set("dirName", path + '/');
+        return TANVORO_RESULT_OK;
+    });
+    server_.serve("FT_rmrfdir", [this](Call &call) -> int32_t {
+        const std::string path = path_of(call.text("dirName"));
+        const Entry *folder = find(path);
+        if (!folder) return TANVORO_RESULT_FILE_NOT_FOUND;
+        if (!folder->folder || folder->drive || path.empty()) return TANVORO_RESULT_CANNOT_FIND_REMOTE_MEDIA_PATH;
+        remove_folder(path);
+        return TANVORO_RESULT_OK;
+    });
+    server_.serve("FT_delete", [this](Call &call) -> int32_t {
+        const std::string path = path_of(call.text("remoteFileName"));
+        if (!find(path)) return TANVORO_RESULT_FILE_NOT_FOUND;
+        if (const int32_t refusal = writable(path, session_of(call)); refusal != TANVORO_RESULT_OK) return refusal;
+        tree_.erase(path);
+        return TANVORO_RESULT_OK;
+    });
+    server_.serve("FT_copy", [this](Call &call) { return copy(call, false); });
+    server_.serve("FT_move", [this](Call &call) { return copy(call, true); });
+}
+
+int32_t Files::copy(Call &call, bool move) {
+    const std::string source = path_of(call.text("remoteFileNameSource"));
+    const std::string destination = path_of(call.text("remoteFileNameDestination"));
+    Entry *file = find_file(source);
+    if (!file) return TANVORO_RESULT_FILE_NOT_FOUND;
+    for (const std::string &changed : {destination, move ? source : destination})
+        if (const int32_t refusal = writable(changed, session_of(call)); refusal != TANVORO_RESULT_OK)
+            return refusal;
+    if (source == destination) return TANVORO_RESULT_OK;
+    if (!move && file->content.size() > capacity_ - used()) return TANVORO_RESULT_DISK_FULL;
+    tree_[destination] = {.content = file->content, .modified = file->modified};
+    if (move) tree_.erase(source);
+    return TANVORO_RESULT_OK;
+}
+
+// ---- What is in the tree
+
+void Files::serve_listings() {
+    server_.serve("FT_fileExists", [this](Call &call) {
+        call.set("fileExists", tree_.contains(path_of(call.text("remoteFileName"))));
+        return TANVORO_RESULT_OK;
+    });
+    server_.serve("FT_getFileLength", [this](Call &call) -> int32_t {
+        const Entry *file = find_file(path_of(call.text("remoteFileName")));
+        if (!file) return TANVORO_RESULT_FILE_NOT_FOUND;
+        if (file->content.size() > INT32_MAX) return TANVORO_RESULT_OFFSET_OUT_OF_RANGE;
+        call.set("length", file->content.size());
+        return TANVORO_RESULT_OK;
+    });
+    server_.serve("FT_getFileLength64", [this](Call &call) -> int32_t {
+        const Entry *file = find_file(path_of(call.text("remoteFileName")));
+        if (!file) return TANVORO_RESULT_FILE_NOT_FOUND;
+        call.set("length", file->content.size());
+        return TANVORO_RESULT_OK;
+    });
+    server_.serve("FT_dirList", [this](Call &call) { return list(call, 0, INT64_MAX); });
+    server_.serve("FT_getPartialDirList",
+                  [this](Call &call) { return list(call, call.number("offset"), call.number("num_entries")); });
+    server_.serve("FT_getDirListSize", [this](Call &call) { return list(call, 0, INT64_MAX); });
+}
+
+int32_t Files::list(Call &call, int64_t offset, int64_t count) {
+    const std::string folder = path_of(call.text("remoteDirName"));
+    const Entry *entry = find(folder);
+    if (!entry || !entry->folder) return TANVORO_RESULT_FILE_NOT_FOUND;
+    if (offset < 0 || count < 0) return TANVORO_RESULT_BAD_PARAM;
+
+    std::vector<char *> names;
+    std::vector<int32_t> masks;
+    std::vector<int64_t> sizes, times;
+    const auto [first, end] = below(folder);
+    for (auto i = first; i != end; ++i) {
+        const auto &[path, child] = *i;
+        if (folder_of(path) != folder) continue;
+        if (offset-- > 0 || count-- <= 0) continue;
+        names.push_back(const_cast<char *>(path.c_str() + folder.size() + 1));
+        masks.push_back(TANVORO_FILE_READABLE | TANVORO_FILE_WRITABLE | (child.folder ? TANVORO_FILE_IS_DIR : 0) |
+                        child.drive);
+        sizes.push_back(child.content.size());
+        times.push_back(child.modified);
+    }
+    const auto length = static_cast<int32_t>(names.size());
+    if (std::string_view(call.procedure()->name) == "FT_getDirListSize")
+        call.set("num_elements", length);
+    else
+        call.set("dirlist", TanvoroDirList{names.data(), masks.data(), sizes.data(), times.data(), length});
+    return TANVORO_RESULT_OK;
+}
+
+// ---- Locks
+
+void Files::serve_locks() {
+    server_.serve("FT_lockFile", [this](Call &call) -> int32_t {
+        Entry *file = find_file(path_of(call.text("filename")));
+        if (!file) return TANVORO_RESULT_FILE_NOT_FOUND;
+        if (file->locked_by) return TANVORO_RESULT_FILE_LOCKED;
+        file->locked_by = session_of(call);
+        return TANVORO_RESULT_OK;
+    });
+    server_.serve("FT_unlockFile", [this](Call &call) -> int32_t {
+        Entry *file = find_file(path_of(call.text("filename")));
+        if (!file) return TANVORO_RESULT_FILE_NOT_FOUND;
+        if (file->locked_by && file->locked_by != session_of(call)) return TANVORO_RESULT_FILE_LOCKED;
+        file->locked_by = 0;
+        return TANVORO_RESULT_OK;
+    });
+    server_.serve("FT_isFileLocked", [this](Call &call) -> int32_t {
+        const Entry *file = find_file(path_of(call.text("filename")));
+        if (!file) return TANVORO_RESULT_FILE_NOT_FOUND;
+        call.set("mySelf", file->locked_by == session_of(call));
+        return file->locked_by ? TANVORO_RESULT_FILE_LOCKED : TANVORO_RESULT_OK;
+    });
+    server_.serve("FT_closeSession", [this](Call &call) {
+        const int32_t session = session_of(call);
+        failures_.erase(session);
+        for (auto &[path, entry] : tree_)
+            if (entry.locked_by == session) entry.locked_by = 0;
+        return TANVORO_RESULT_OK;
+    });
+}
+
+} // namespace tanvoro

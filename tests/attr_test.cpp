@@ -1,0 +1,732 @@
+// Attributes against the print server: reading and changing them, the records that carry them, defaults that the
+// library translates, and events.
+#include "plain_connection.h"
+#include "platform/attribute_list.h"
+#include "print_server/attr.h"
+#include "sample_values.h"
+#include <tanvoro/tanvoro.h>
+
+#include <gtest/gtest.h>
+
+using namespace tanvoro;
+
+namespace {
+
+/// A program with a connection and an attribute session.
+struct Program {
+    explicit Program(const Server &server) {
+        EXPECT_EQ(INIT_connectToNonStandardServer("127.0.0.1", nullptr, nullptr, nullptr, server.port(), -1, -1,
+                                                  &handle, nullptr),
+                  TANVORO_RESULT_OK);
+        EXPECT_EQ(ATTR_openSession(&handle, &session, nullptr), TANVORO_RESULT_OK);
+    }
+    ~Program() {
+        EXPECT_EQ(ATTR_closeSession(&session, nullptr),
+                  lost ? TANVORO_RESULT_CONNECTION_FAILED : TANVORO_RESULT_OK);
+        EXPECT_EQ(INIT_disconnectFromServer(&handle, nullptr), TANVORO_RESULT_OK);
+    }
+
+    std::string default_of(const char *key) {
+        char *text = nullptr;
+        EXPECT_EQ(ATTR_getDefault(&session, 0, key, &text, nullptr), TANVORO_RESULT_OK) << key;
+        return taken(text);
+    }
+    static std::string taken(char *text) {
+        const BlockOwner<char> owner(text);
+        return text ? text : "(none)";
+    }
+
+    TanvoroServerHandle handle;
+    TanvoroSessionHandle session;
+    bool lost = false; // the connection has ended
+};
+
+/// A list that a function returned, and its release.
+struct Texts {
+    char **texts = nullptr;
+    int32_t count = 0;
+    ~Texts() { freeStringList(texts, count); }
+    std::vector<std::string> all() const { return {texts, texts + count}; }
+};
+using Words = std::vector<std::string>;
+
+/// The content of a record, for comparisons.
+template <class T>
+std::string content(const T *record) {
+    Buffer bytes;
+    encode_record(bytes, record_of<T>(), record);
+    return {reinterpret_cast<const char *>(bytes.data()), bytes.size()};
+}
+
+class AttributesTest : public testing::Test {
+protected:
+    Server server;
+    Attributes &attributes = server.add<Attributes>();
+    Program program{server};
+    TanvoroServerHandle *handle = &program.handle;
+    TanvoroSessionHandle *session = &program.session;
+};
+
+TEST_F(AttributesTest, SessionsAreOpenedWithTheCredentialsOfTheHandle) {
+    TanvoroSessionHandle second = {-1, nullptr};
+    EXPECT_EQ(ATTR_openSession(handle, &second, nullptr), TANVORO_RESULT_OK);
+    EXPECT_EQ(second.server_handle, handle);
+    EXPECT_NE(second.session_id, session->session_id);
+    EXPECT_EQ(ATTR_closeSession(&second, nullptr), TANVORO_RESULT_OK);
+    EXPECT_EQ(ATTR_closeSession(&second, nullptr), TANVORO_RESULT_INVALID_HANDLE);
+
+    server.accounts.remove("guest");
+    second = {-1, nullptr};
+    EXPECT_EQ(ATTR_openSession(handle, &second, nullptr), TANVORO_RESULT_ACCESS_DENIED);
+    EXPECT_EQ(second.server_handle, handle);
+    EXPECT_EQ(ATTR_openSession(handle, nullptr, nullptr), TANVORO_RESULT_INVALID_HANDLE);
+    EXPECT_EQ(ATTR_openSession(nullptr, &second, nullptr), TANVORO_RESULT_INVALID_HANDLE);
+}
+
+// ---- Keys and values
+
+TEST_F(AttributesTest, KeysAreListedByScope) {
+    Texts scopes, groups, names, scopes_of_keys;
+    EXPECT_EQ(ATTR_getScopes(session, 0, &scopes.texts, &scopes.count, nullptr), TANVORO_RESULT_OK);
+    EXPECT_EQ(scopes.all(), (Words{"network", "job", "qvzrange", "printer"}));
+    EXPECT_EQ(ATTR_getGroups(session, 0, "job", &groups.texts, &groups.count, nullptr), TANVORO_RESULT_OK);
+    EXPECT_EQ(groups.all(), (Words{"output", "paper"}));
+
+    TanvoroAttributeType *types = nullptr;
+    EXPECT_EQ(ATTR_getAttributeKeys(session, 0, "job", &names.texts, &scopes_of_keys.texts, &types, &names.count,
+                                    nullptr),
+              TANVORO_RESULT_OK);
+    scopes_of_keys.count = names.count;
+    EXPECT_EQ(names.all(), (Words{"copies", "duplex", "media"}));
+    EXPECT_EQ(scopes_of_keys.all(), (Words{"job qvzrange", "job printer", "job printer"}));
+    ASSERT_TRUE(types);
+    EXPECT_EQ(types[0], TANVORO_ATTR_TYPE_INTEGER);
+    tanvoro_free(types);
+
+    char *command = nullptr;
+    EXPECT_EQ(ATTR_getKeyCommand(session, 0, "media", &command, nullptr), TANVORO_RESULT_OK);
+    EXPECT_EQ(Program::taken(command), "set media");
+    EXPECT_EQ(ATTR_getValueCommand(session, 0, "media", "coated", &command, nullptr), TANVORO_RESULT_OK);
+    EXPECT_EQ(Program::taken(command), "set media coated");
+
+    Texts nothing;
+    EXPECT_EQ(ATTR_getScopes(session, 7, &nothing.texts, &nothing.count, nullptr), TANVORO_RESULT_BAD_DEVICE_INDEX);
+    EXPECT_EQ(ATTR_getGroups(session, 0, "jobs", &nothing.texts, &nothing.count, nullptr),
+              TANVORO_RESULT_NO_SUCH_SCOPE);
+    EXPECT_EQ(ATTR_getDefault(session, 0, "medium", &command, nullptr), TANVORO_RESULT_KEY_NOT_FOUND);
+}
+
+TEST_F(AttributesTest, ValuesCanBeChanged) {
+    using Flagged = std::vector<std::pair<std::string, TanvoroAttributeFlag>>;
+    const auto values = [&] {
+        Texts texts;
+        TanvoroAttributeFlag *flags = nullptr;
+        EXPECT_EQ(ATTR_getAttributeValues(session, 0, "media", &texts.texts, &flags, &texts.count, nullptr),
+                  TANVORO_RESULT_OK);
+        Flagged all;
+        for (int32_t i = 0; i < texts.count; i++) all.emplace_back(texts.texts[i], flags[i]);
+        tanvoro_free(flags);
+        return all;
+    };
+    EXPECT_EQ(values(), (Flagged{{"plain", 3}, {"coated", 0}, {"transparency", 0}, {"labels", 4}}));
+
+    const auto record = [](const char *text) {
+        return TanvoroValue{const_cast<char *>(text), nullptr, nullptr, 0};
+    };
+    TanvoroValue silk = record("silk"), wool = record("wool"), plain = record("plain");
+    TanvoroValue *both[] = {&silk, &wool};
+    const TanvoroAttributeFlag custom[] = {16, 18};
+    EXPECT_EQ(ATTR_setTanvoroValuesEx(session, 0, "media", both, custom, 2, nullptr), TANVORO_RESULT_OK);
+    EXPECT_EQ(values(), (Flagged{{"silk", 16}, {"wool", 19}})); // the default was gone: the factory's follows
+    EXPECT_EQ(ATTR_setTanvoroValues(session, 0, "media", both, 2, nullptr), TANVORO_RESULT_OK);
+    EXPECT_EQ(values(), (Flagged{{"silk", 0}, {"wool", 1}}));
+
+    EXPECT_EQ(ATTR_addTanvoroValue(session, 0, "media", &plain, 2, nullptr), TANVORO_RESULT_OK);
+    EXPECT_EQ(ATTR_addTanvoroValues(session, 0, "media", both, custom, 2, nullptr), TANVORO_RESULT_ITEM_EXISTS);
+    EXPECT_EQ(ATTR_editTanvoroValue(session, 0, "media", &wool, 8, nullptr), TANVORO_RESULT_OK);
+    EXPECT_EQ(values(), (Flagged{{"silk", 0}, {"wool", 9}, {"plain", 2}}));
+    EXPECT_EQ(ATTR_editTanvoroValues(session, 0, "media", both, custom, 2, nullptr), TANVORO_RESULT_OK);
+    EXPECT_EQ(ATTR_deleteTanvoroValue(session, 0, "media", "silk", nullptr), TANVORO_RESULT_OK);
+    EXPECT_EQ(ATTR_deleteTanvoroValue(session, 0, "media", "silk", nullptr), TANVORO_RESULT_VALUE_NOT_FOUND);
+    EXPECT_EQ(values(), (Flagged{{"wool", 19}, {"plain", 2}}));
+
+    const char *const texts[] = {"plain", "wool"};
+    const TanvoroAttributeFlag flags[] = {1, 0};
+    EXPECT_EQ(ATTR_setTanvoroValuesFlag(session, 0, "media", texts, flags, 2, nullptr), TANVORO_RESULT_OK);
+    EXPECT_EQ(ATTR_setTanvoroValueFlag(session, 0, "media", "wool", 4, nullptr), TANVORO_RESULT_OK);
+    EXPECT_EQ(values(), (Flagged{{"wool", 4}, {"plain", 1}}));
+    EXPECT_EQ(ATTR_deleteTanvoroValues(session, 0, "media", texts, 1, nullptr), TANVORO_RESULT_OK);
+    const char *const sizes[] = {"small", "wool", "large"};
+    EXPECT_EQ(ATTR_setValues(session, 0, "media", sizes, 3, nullptr), TANVORO_RESULT_OK);
+    EXPECT_EQ(values(), (Flagged{{"small", 0}, {"wool", 5}, {"large", 0}}));
+
+    server.forget();
+    EXPECT_EQ(ATTR_setValues(session, 0, "media", sizes, -1, nullptr), TANVORO_RESULT_BAD_PARAM);
+    EXPECT_EQ(ATTR_setTanvoroValuesEx(session, 0, "media", nullptr, nullptr, 2, nullptr),
+              TANVORO_RESULT_PARAMETER_MAY_NOT_BE_NULL);
+    EXPECT_TRUE(server.received().empty());
+}
+
+// ---- Nested records
+
+/// A value with attributes and sub-keys, whose values have attributes again.
+RecordOwner<TanvoroValue> nested_value(uint32_t seed) {
+    SampleValues values(seed, 3, [](size_t size) { return tanvoro_core_calloc(1, size); });
+    return RecordOwner<TanvoroValue>(static_cast<TanvoroValue *>(values.record(record_of<TanvoroValue>())));
+}
+
+TEST_F(AttributesTest, NestedRecordsTravelBothWaysWithoutLoss) {
+    std::vector<RecordOwner<TanvoroValue>> values;
+    std::vector<TanvoroValue *> records;
+    std::vector<std::string> sent;
+    for (uint32_t i = 0; i < 3; i++) {
+        values.push_back(nested_value(i * 1000));
+        records.push_back(values.back().get());
+        sent.push_back(content(records.back()));
+    }
+    // With input snapshots the program may release the records before the call has run.
+    EXPECT_EQ(INIT_copyNBInputBuffers(handle, 1), TANVORO_RESULT_OK);
+    TanvoroNBTicket ticket;
+    NB_zero(&ticket);
+    const TanvoroAttributeFlag flags[] = {0, 2, 16};
+    EXPECT_EQ(ATTR_setTanvoroValuesEx(session, 0, "media", records.data(), flags, 3, &ticket), TANVORO_RESULT_OK);
+    values.clear();
+    TanvoroResult result;
+    EXPECT_EQ(NB_blockAndCheck(&ticket, &result), TANVORO_RESULT_OK);
+    EXPECT_EQ(result, TANVORO_RESULT_OK);
+    NB_destroy(&ticket);
+
+    TanvoroKey *key = nullptr, *copy = nullptr;
+    char *scopes = nullptr;
+    ASSERT_EQ(ATTR_getAttributeKey(session, 0, "media", &key, &scopes, nullptr), TANVORO_RESULT_OK);
+    EXPECT_EQ(Program::taken(scopes), "job printer");
+    ASSERT_EQ(key->num_values, 3);
+    for (int32_t i = 0; i < 3; i++) EXPECT_EQ(content(key->values[i]), sent[i]);
+    EXPECT_EQ(key->flags[1], TANVORO_ATTR_FLAG_FACTORY | TANVORO_ATTR_FLAG_CURRENT);
+
+    EXPECT_EQ(ATTR_copyKey(handle, &copy, key, nullptr), TANVORO_RESULT_OK);
+    const std::string whole = content(key);
+    EXPECT_EQ(ATTR_freeKey(handle, key, nullptr), TANVORO_RESULT_OK);
+    EXPECT_EQ(content(copy), whole);
+
+    // The other functions that return such records.
+    TanvoroKey **keys = nullptr;
+    Texts scopes_of_keys;
+    ASSERT_EQ(ATTR_getAttributeKeysEx(session, 0, "printer", &keys, &scopes_of_keys.texts, &scopes_of_keys.count,
+                                      nullptr),
+              TANVORO_RESULT_OK);
+    ASSERT_EQ(scopes_of_keys.count, 2);
+    EXPECT_EQ(content(keys[1]), whole);
+    for (int32_t i = 0; i < 2; i++) ATTR_freeKey(nullptr, keys[i], nullptr);
+    tanvoro_free(keys);
+
+    TanvoroValue **all = nullptr, *one = nullptr;
+    TanvoroAttributeFlag *all_flags = nullptr, flag = 0;
+    int32_t count = 0;
+    ASSERT_EQ(ATTR_getAttributeValuesEx(session, 0, "media", &all, &all_flags, &count, nullptr), TANVORO_RESULT_OK);
+    ASSERT_EQ(count, 3);
+    ASSERT_EQ(ATTR_getTanvoroValue(session, 0, "media", all[2]->value, &one, &flag, nullptr), TANVORO_RESULT_OK);
+    EXPECT_EQ(content(one), sent[2]);
+    EXPECT_EQ(flag, TANVORO_ATTR_FLAG_VALUE_CUSTOM);
+    for (int32_t i = 0; i < 3; i++) {
+        EXPECT_EQ(content(all[i]), sent[i]);
+        ATTR_freeValue(nullptr, all[i], nullptr);
+    }
+    ATTR_freeValue(nullptr, one, nullptr);
+    ATTR_freeKey(nullptr, copy, nullptr);
+    tanvoro_free(all);
+    tanvoro_free(all_flags);
+}
+
+TEST(AttributeRecords, CopiesOfOddRecords) {
+    char name[] = "key", text[] = "text";
+    TanvoroValue value = {text, nullptr, nullptr, 2}; // a count without its array
+    TanvoroValue *values[] = {nullptr, &value};
+    TanvoroAttributeFlag flags[] = {2, 1};
+    TanvoroKey full = {name, nullptr, TANVORO_ATTR_TYPE_FLOAT, flags, values, 2};
+    TanvoroKey empty = {name, nullptr, 0, nullptr, nullptr, 0},
+               negative = {nullptr, nullptr, 0, nullptr, nullptr, -4};
+
+    TanvoroKey *copy = nullptr;
+    EXPECT_EQ(ATTR_copyKey(nullptr, &copy, &full, nullptr), TANVORO_RESULT_OK);
+    EXPECT_STREQ(copy->name, "key");
+    EXPECT_EQ(copy->type, TANVORO_ATTR_TYPE_FLOAT);
+    EXPECT_EQ(copy->values[0], nullptr);
+    EXPECT_EQ(copy->flags[0], 2);
+    EXPECT_STREQ(copy->values[1]->value, "text");
+    EXPECT_NE(copy->values[1]->value, text);
+    EXPECT_EQ(copy->values[1]->num_keys, 2);
+    EXPECT_EQ(copy->values[1]->keys, nullptr);
+    EXPECT_EQ(ATTR_freeKey(nullptr, copy, nullptr), TANVORO_RESULT_OK);
+
+    for (TanvoroKey *source : {&empty, &negative}) {
+        EXPECT_EQ(ATTR_copyKey(nullptr, &copy, source, nullptr), TANVORO_RESULT_OK);
+        EXPECT_EQ(copy->num_values, source->num_values);
+        EXPECT_EQ(copy->values, nullptr);
+        EXPECT_EQ(copy->flags, nullptr);
+        EXPECT_EQ(ATTR_freeKey(nullptr, copy, nullptr), TANVORO_RESULT_OK);
+    }
+    EXPECT_EQ(ATTR_copyKey(nullptr, &copy, nullptr, nullptr), TANVORO_RESULT_OK);
+    EXPECT_EQ(copy, nullptr);
+    EXPECT_EQ(ATTR_copyKey(nullptr, nullptr, &full, nullptr), TANVORO_RESULT_OK);
+    EXPECT_EQ(ATTR_freeKey(nullptr, nullptr, nullptr), TANVORO_RESULT_OK);
+
+    TanvoroValue *copied = &value;
+    EXPECT_EQ(ATTR_copyValue(nullptr, &copied, nullptr, nullptr), TANVORO_RESULT_OK);
+    EXPECT_EQ(copied, nullptr);
+    EXPECT_EQ(ATTR_freeValue(nullptr, copied, nullptr), TANVORO_RESULT_OK);
+}
+
+/// Bytes of a reply.
+struct Reply : std::string {
+    template <class... Numbers>
+    Reply &numbers(Numbers... numbers) {
+        for (const int32_t number : std::initializer_list<int32_t>{numbers...})
+            append(reinterpret_cast<const char *>(&number), sizeof number);
+        return *this;
+    }
+    Reply &byte(char value) {
+        push_back(value);
+        return *this;
+    }
+};
+
+/// Keys in values in keys, without an end in sight.
+Reply endless_key() {
+    constexpr int levels = 200'000;
+    Reply inwards, outwards;
+    inwards.byte(1).numbers(1, 1).byte(1).numbers(1, 1); // a key with one value, which has one sub-key
+    outwards.byte(0).numbers(-1);                        // the value's attributes and text
+    outwards.numbers(1, 0, 0).byte(0).numbers(-1);       // the key's flags, type, attributes and name
+    Reply reply;
+    reply.numbers(TANVORO_RESULT_OK, -1); // no scopes
+    for (int i = 0; i < levels; i++) reply += inwards;
+    reply.byte(0);
+    for (int i = 0; i < levels; i++) reply += outwards;
+    return reply;
+}
+
+TEST_F(AttributesTest, RepliesThatDoNotFitAreRefused) {
+    // The result, the number of values, the flags and the values, the arrays with their lengths.
+    const std::pair<const char *, Reply> replies[] = {
+        {"arrays of unequal length", Reply().numbers(0, 2, 2, 0, 0, 1).byte(0)},
+        {"a negative count", Reply().numbers(0, -1, -1, -1)},
+        {"more elements than bytes", Reply().numbers(0, 1 << 30, 1 << 30, 0)},
+        {"a value cut short", Reply().numbers(0, 1, 1, 0, 1).byte(1).numbers(0)},
+        {"nothing", Reply()},
+    };
+    for (const auto &[name, reply] : replies) {
+        SCOPED_TRACE(name);
+        server.answer("ATTR_getAttributeValuesEx", {.reply = reply});
+        TanvoroValue **values = nullptr;
+        TanvoroAttributeFlag *flags = nullptr;
+        int32_t count = 77;
+        EXPECT_EQ(ATTR_getAttributeValuesEx(session, 0, "media", &values, &flags, &count, nullptr),
+                  TANVORO_RESULT_PROTOCOL_ERROR);
+        EXPECT_EQ(values, nullptr);
+        EXPECT_EQ(flags, nullptr);
+        EXPECT_EQ(count, 77);
+    }
+    server.answer("ATTR_getAttributeKey", {.reply = endless_key()});
+    TanvoroKey *key = nullptr;
+    char *scopes = nullptr;
+    EXPECT_EQ(ATTR_getAttributeKey(session, 0, "media", &key, &scopes, nullptr), TANVORO_RESULT_PROTOCOL_ERROR);
+    EXPECT_EQ(key, nullptr);
+}
+
+// ---- Defaults
+
+TEST_F(AttributesTest, DefaultsCanBeChangedWithinTheConstraints) {
+    EXPECT_EQ(ATTR_setDefault(session, 0, "media", "transparency", nullptr), TANVORO_RESULT_OK);
+    EXPECT_EQ(program.default_of("media"), "transparency");
+    EXPECT_EQ(ATTR_setDefault(session, 0, "duplex", "Yes", nullptr), TANVORO_RESULT_CONSTRAINTS_VIOLATED);
+    EXPECT_EQ(ATTR_setDefault(session, 0, "media", "stone", nullptr), TANVORO_RESULT_VALUE_NOT_FOUND);
+
+    const auto changes = make_attributes({{"duplex", "Yes"}, {"media", "labels"}});
+    EXPECT_EQ(ATTR_setMultipleDefaults(session, 0, changes.get(), nullptr), TANVORO_RESULT_OK);
+    const char *const keys[] = {"media", "duplex"};
+    Texts defaults, available;
+    EXPECT_EQ(ATTR_getMultipleDefaults(session, 0, keys, &defaults.texts, 2, &defaults.count, nullptr),
+              TANVORO_RESULT_OK);
+    EXPECT_EQ(defaults.all(), (Words{"labels", "Yes"}));
+    uint8_t *status = nullptr;
+    EXPECT_EQ(ATTR_getAvailableDefaults(session, 0, keys, &available.texts, &status, 2, &available.count, nullptr),
+              TANVORO_RESULT_OK);
+    EXPECT_EQ(available.all(), (Words{"labels", "Yes"}));
+    ASSERT_TRUE(status);
+    EXPECT_EQ(status[0], 0); // not installed
+    EXPECT_EQ(status[1], 1);
+    tanvoro_free(status);
+}
+
+TEST_F(AttributesTest, OnOffDefaultsAreBooleans) {
+    const std::pair<const char *, const char *> words[] = {{"1", "0"},       {"yes", "no"},     {"YES", "NO"},
+                                                           {"Yes", "No"},    {"true", "false"}, {"TRUE", "FALSE"},
+                                                           {"True", "False"}};
+    std::vector<const char *> keys;
+    std::vector<uint8_t> wanted;
+    for (const auto &[on, off] : words) { // every other one is on
+        attributes.add(0, AttributeKey{on, "flags", "", 0, wanted.size() % 2 ? on : off});
+        keys.push_back(on);
+        wanted.push_back(wanted.size() % 2);
+    }
+    const auto count = static_cast<int32_t>(keys.size());
+    const auto states = [&] {
+        uint8_t *values = nullptr;
+        int32_t num_values = 0;
+        EXPECT_EQ(ATTR_getBinaryDefaults(session, 0, keys.data(), &values, count, &num_values, nullptr),
+                  TANVORO_RESULT_OK);
+        std::vector<uint8_t> all(values, values + num_values);
+        tanvoro_free(values);
+        return all;
+    };
+    EXPECT_EQ(states(), wanted);
+    for (uint8_t &value : wanted) value = value ? 0 : 2; // any other value than 0 is on
+    EXPECT_EQ(ATTR_setBinaryDefaults(session, 0, keys.data(), wanted.data(), count, nullptr), TANVORO_RESULT_OK);
+    for (size_t i = 0; i < keys.size(); i++)
+        EXPECT_EQ(program.default_of(keys[i]), wanted[i] ? words[i].first : words[i].second);
+
+    // Nothing is read or written when one default is no such word, missing or absent.
+    uint8_t *values = nullptr;
+    int32_t num_values = 5;
+    for (const char *text : {"on", "yes ", ""}) {
+        attributes.add(0, AttributeKey{"1", "flags", "", 0, text});
+        server.forget();
+        EXPECT_EQ(ATTR_getBinaryDefaults(session, 0, keys.data(), &values, count, &num_values, nullptr),
+                  TANVORO_RESULT_VALUE_NOT_FOUND);
+        EXPECT_EQ(ATTR_setBinaryDefaults(session, 0, keys.data(), wanted.data(), count, nullptr),
+                  TANVORO_RESULT_VALUE_NOT_FOUND);
+        EXPECT_TRUE(server.received("ATTR_setMultipleDefaults").empty());
+    }
+    server.answer("ATTR_getMultipleDefaults", {.serve = outputs("values", Words{"yes"})});
+    EXPECT_EQ(ATTR_getBinaryDefaults(session, 0, keys.data(), &values, 2, &num_values, nullptr),
+              TANVORO_RESULT_VALUE_NOT_FOUND);
+    EXPECT_EQ(values, nullptr);
+    EXPECT_EQ(num_values, 0);
+
+    server.forget();
+    num_values = 5;
+    EXPECT_EQ(ATTR_getBinaryDefaults(session, 0, keys.data(), &values, 0, &num_values, nullptr),
+              TANVORO_RESULT_BAD_PARAM);
+    EXPECT_EQ(num_values, 0);
+    EXPECT_EQ(ATTR_setBinaryDefaults(session, 0, keys.data(), wanted.data(), -3, nullptr),
+              TANVORO_RESULT_BAD_PARAM);
+    EXPECT_EQ(ATTR_getBinaryDefaults(session, 0, nullptr, &values, 1, &num_values, nullptr),
+              TANVORO_RESULT_PARAMETER_MAY_NOT_BE_NULL);
+    EXPECT_TRUE(server.received().empty());
+}
+
+TEST_F(AttributesTest, RangeKeysHaveAConcreteDefault) {
+    const auto key_default = [&](const char *key) {
+        char *text = nullptr;
+        EXPECT_EQ(ATTR_getKeyDefault(session, 0, key, &text, nullptr), TANVORO_RESULT_OK);
+        return Program::taken(text);
+    };
+    EXPECT_EQ(program.default_of("copies"), "*");
+    EXPECT_EQ(key_default("copies"), "1");
+    server.forget();
+    EXPECT_EQ(key_default("media"), "plain");
+    EXPECT_EQ(server.received().size(), 1u);
+
+    AttributeList list;
+    const TanvoroValue any = {const_cast<char *>("*"), list.add("default", nullptr).add("default", "5").get(),
+                              nullptr, 0};
+    const AttributeValue concrete(&any, 0);
+    attributes.add(0, AttributeKey{"range", "qvzrange", "", 0, "*", {concrete, "*"}});
+    attributes.add(0, AttributeKey{"no range", "job", "", 0, "*", {concrete}});
+    attributes.add(0, AttributeKey{"no concrete default", "qvzrange", "", 0, "*", {"*", concrete}});
+    EXPECT_EQ(key_default("range"), "5");
+    EXPECT_EQ(key_default("no range"), "*");
+    EXPECT_EQ(key_default("no concrete default"), "*");
+    server.answer("ATTR_getAttributeKey", {.result = TANVORO_RESULT_BUSY});
+    EXPECT_EQ(key_default("copies"), "*");
+
+    char *text = nullptr;
+    EXPECT_EQ(ATTR_getKeyDefault(session, 0, "medium", &text, nullptr), TANVORO_RESULT_KEY_NOT_FOUND);
+    EXPECT_EQ(text, nullptr);
+}
+
+// ---- Constraints
+
+TEST_F(AttributesTest, ConstraintsNameConflictsAndSolutions) {
+    const auto wish = make_attributes({{"duplex", "Yes"}, {"media", "transparency"}});
+    const auto check = [&](auto function, auto... device) {
+        TanvoroAttributes *conflict = nullptr, *solutions = nullptr;
+        int32_t count = 0;
+        EXPECT_EQ(function(session, device..., wish.get(), &conflict, &solutions, &count, nullptr),
+                  TANVORO_RESULT_OK);
+        EXPECT_EQ(content(conflict), content(wish.get()));
+        ASSERT_EQ(count, 4); // three other media, or no duplex
+        EXPECT_STREQ(solutions[3].keys[0], "duplex");
+        EXPECT_STREQ(solutions[3].values[0], "No");
+        freeTanvoroAttributes(conflict);
+        for (int32_t i = 0; i < count; i++) { // as the header tells
+            auto *record = static_cast<TanvoroAttributes *>(tanvoro_malloc(sizeof(TanvoroAttributes)));
+            *record = solutions[i];
+            freeTanvoroAttributes(record);
+        }
+        tanvoro_free(solutions);
+    };
+    check(ATTR_checkConstraints, 0);
+    check(ATTR_checkConstraints2);
+
+    char *key = nullptr, *value = nullptr;
+    Texts solutions, none;
+    EXPECT_EQ(ATTR_checkConstraintsEx(session, wish.get(), "duplex", "Yes", &key, &value, &solutions.texts,
+                                      &solutions.count, nullptr),
+              TANVORO_RESULT_OK);
+    EXPECT_EQ(Program::taken(key) + "=" + Program::taken(value), "media=transparency");
+    EXPECT_EQ(solutions.all(), (Words{"No"}));
+    key = nullptr;
+    EXPECT_EQ(ATTR_checkConstraint(session, 0, "duplex", "Yes", &key, &value, &none.texts, &none.count, nullptr),
+              TANVORO_RESULT_OK);
+    EXPECT_EQ(key, nullptr);
+
+    TanvoroAttrKeyConstraint **constraints = nullptr;
+    int32_t count = 0;
+    EXPECT_EQ(ATTR_getKeyConstraints(session, 0, "duplex", &constraints, &count, nullptr), TANVORO_RESULT_OK);
+    ASSERT_EQ(count, 1);
+    EXPECT_STREQ(constraints[0]->str_1, "media");
+    EXPECT_STREQ(constraints[0]->str_4, "Yes");
+    EXPECT_EQ(ATTR_freeKeyConstraints(handle, constraints, count, nullptr), TANVORO_RESULT_OK);
+    EXPECT_EQ(ATTR_freeKeyConstraints(handle, nullptr, 3, nullptr), TANVORO_RESULT_OK);
+}
+
+TEST_F(AttributesTest, SettingsAreGenerated) {
+    const auto selected = make_attributes({{"media", "coated"}});
+    const std::string expected = content(make_attributes({{"copies", "*"}, {"media", "coated"}}).get());
+    TanvoroAttributes *made = nullptr;
+    EXPECT_EQ(ATTR_generatedSettingsWithSelectedAttrs2(session, selected.get(), "copies", &made, nullptr),
+              TANVORO_RESULT_OK);
+    EXPECT_EQ(content(made), expected);
+    freeTanvoroAttributes(made);
+
+    auto *own = static_cast<TanvoroAttributes *>(tanvoro_calloc(1, sizeof(TanvoroAttributes)));
+    TanvoroNBTicket other = {42, nullptr};
+    EXPECT_EQ(ATTR_generatedSettingsWithSelectedAttrs(session, selected.get(), "copies", own, &other, nullptr),
+              TANVORO_RESULT_OK);
+    EXPECT_EQ(content(own), expected);
+    EXPECT_EQ(other.ticket_id, 42);
+    freeTanvoroAttributes(own);
+}
+
+// ---- Events
+
+/// Keeps copies of the events that it gets, each as one line of text.
+class Listener {
+public:
+    /// A callback of ATTR_getEventsEx and ATTR_getScopeEvents; the local state is the listener.
+    template <class Event>
+    static void MSWSTDCALL hear(Event *event, void *listener) {
+        static_cast<Listener *>(listener)->keep(text_of(*event));
+    }
+
+    Words wait_for(size_t count) {
+        std::unique_lock lock(mutex_);
+        changed_.wait_for(lock, std::chrono::seconds(20), [&] { return events_.size() >= count; });
+        return std::exchange(events_, {});
+    }
+
+private:
+    static std::string show(const char *text) { return text ? std::string("[") + text + "]" : "-"; }
+    static std::string text_of(const TanvoroAttrEvent &event) {
+        return std::to_string(event.event_type) + " " + show(event.str_1) + show(event.str_2) + show(event.str_3);
+    }
+    static std::string text_of(const TanvoroScopeEvent &event) {
+        return std::to_string(event.event_type) + " " + std::to_string(event.int_1) + " " + show(event.str_1) +
+               show(event.str_2) + show(event.str_3) + show(event.str_4);
+    }
+    void keep(std::string event) {
+        const std::lock_guard lock(mutex_);
+        events_.push_back(std::move(event));
+        changed_.notify_all();
+    }
+
+    std::mutex mutex_;
+    std::condition_variable changed_;
+    Words events_;
+};
+
+/// A ticket with a subscription on it.
+class Follower {
+public:
+    /// `start` calls the subscription function with the ticket. Returns once the subscription stands.
+    template <class Start>
+    explicit Follower(Start start) {
+        NB_zero(&ticket);
+        EXPECT_EQ(start(&ticket), TANVORO_RESULT_OK);
+        EXPECT_EQ(NB_waitForProgress(&ticket, 0, 1), TANVORO_RESULT_OK);
+    }
+    ~Follower() {
+        if (!ended_) end();
+    }
+    TanvoroResult end() {
+        ended_ = true;
+        TanvoroResult result = TANVORO_RESULT_PENDING;
+        EXPECT_EQ(NB_cancel(&ticket), TANVORO_RESULT_OK);
+        EXPECT_EQ(NB_blockAndCheck(&ticket, &result), TANVORO_RESULT_OK);
+        EXPECT_EQ(NB_destroy(&ticket), TANVORO_RESULT_OK);
+        return result;
+    }
+    int32_t count() {
+        int32_t count = 0;
+        EXPECT_EQ(NB_checkTicket(&ticket, nullptr, &count, nullptr), TANVORO_RESULT_OK);
+        return count;
+    }
+
+    TanvoroNBTicket ticket;
+
+private:
+    bool ended_ = false;
+};
+
+TEST_F(AttributesTest, SubscribersSeeTheChangesOfOthers) {
+    Listener attribute_events, scope_events;
+    Follower attributes_follower([&](TanvoroNBTicket *ticket) {
+        return ATTR_getEventsEx(handle, Listener::hear<TanvoroAttrEvent>, &attribute_events, ticket);
+    });
+    Follower scopes_follower([&](TanvoroNBTicket *ticket) {
+        return ATTR_getScopeEvents(handle, Listener::hear<TanvoroScopeEvent>, &scope_events, ticket);
+    });
+    Program other(server);
+    TanvoroValue silk = {const_cast<char *>("silk"), nullptr, nullptr, 0};
+    EXPECT_EQ(ATTR_setDefault(&other.session, 0, "media", "coated", nullptr), TANVORO_RESULT_OK);
+    EXPECT_EQ(ATTR_addTanvoroValue(&other.session, 0, "media", &silk, 0, nullptr), TANVORO_RESULT_OK);
+    EXPECT_EQ(ATTR_deleteTanvoroValue(&other.session, 0, "media", "coated", nullptr), TANVORO_RESULT_OK);
+    EXPECT_EQ(ATTR_setTanvoroValueFlag(&other.session, 0, "media", "silk", TANVORO_ATTR_FLAG_CURRENT, nullptr),
+              TANVORO_RESULT_OK);
+
+    EXPECT_EQ(
+        attribute_events.wait_for(6),
+        (Words{"7 [media][coated][job printer]", "8 [media][silk][job printer]", "10 [media][coated][job printer]",
+               "7 [media][plain][job printer]", "11 [media][silk][job printer]", "7 [media][silk][job printer]"}));
+    EXPECT_EQ(scope_events.wait_for(6),
+              (Words{"7 0 [job printer][media][coated]-", "8 0 [job printer][media][silk]-",
+                     "10 0 [job printer][media][coated]-", "7 0 [job printer][media][plain]-",
+                     "11 0 [job printer][media][silk]-", "7 0 [job printer][media][silk]-"}));
+    EXPECT_EQ(attributes_follower.count(), 7); // one for the start
+
+    EXPECT_EQ(attributes_follower.end(), TANVORO_RESULT_CANCELED);
+    EXPECT_EQ(program.default_of("media"), "silk"); // the server has heard of the end
+    EXPECT_EQ(server.broadcast({.code = 68757}), 0);
+    EXPECT_EQ(server.broadcast({.code = 68758}), 1);
+}
+
+TEST_F(AttributesTest, TextsOfEventsEndWithThePayload) {
+    Listener attribute_events, scope_events;
+    const Follower attributes_follower([&](TanvoroNBTicket *ticket) {
+        return ATTR_getEventsEx(handle, Listener::hear<TanvoroAttrEvent>, &attribute_events, ticket);
+    });
+    const Follower scopes_follower([&](TanvoroNBTicket *ticket) {
+        return ATTR_getScopeEvents(handle, Listener::hear<TanvoroScopeEvent>, &scope_events, ticket);
+    });
+    using namespace std::string_literals;
+    for (const std::string &payload : {"one\0two\0three\0four\0"s, "one\0\0thr"s, "one"s, ""s}) {
+        server.broadcast({.code = 68757, .arg2 = 90, .data = payload});
+        server.broadcast({.code = 68758, .arg2 = 91, .arg3 = 5, .data = payload});
+    }
+    EXPECT_EQ(attribute_events.wait_for(4),
+              (Words{"90 [one][three][two]", "90 [one][thr][]", "90 [one][][]", "90 [][][]"}));
+    EXPECT_EQ(scope_events.wait_for(4),
+              (Words{"91 5 [one][two][three][four]", "91 5 [one]-[thr]-", "91 5 [one]---", "91 5 ----"}));
+}
+
+TEST_F(AttributesTest, EventsAreCountedWithoutACallbackOrWithOneThatThrows) {
+    for (const auto callback :
+         {static_cast<void (*)(TanvoroAttrEvent *)>(nullptr), +[](TanvoroAttrEvent *) { throw 1; }}) {
+        Follower follower([&](TanvoroNBTicket *ticket) { return ATTR_getEvents(handle, callback, ticket); });
+        server.broadcast({.code = 68757});
+        server.broadcast({.code = 68757});
+        while (follower.count() < 3) ASSERT_EQ(NB_waitForProgress(&follower.ticket, 0, 1), TANVORO_RESULT_OK);
+    }
+}
+
+TEST(AttributeEvents, GoOnAfterAReconnect) {
+    Server server;
+    PlainConnection connection(server);
+    Listener listener;
+    Follower follower([&](TanvoroNBTicket *ticket) {
+        return ATTR_getScopeEvents(&connection.handle, Listener::hear<TanvoroScopeEvent>, &listener, ticket);
+    });
+    // After a call the server knows of everything that was sent before it.
+    const auto settle = [&] { ATTR_query_api_version(&connection.handle, nullptr, nullptr, nullptr); };
+    connection.reconnect();
+    settle();
+    server.broadcast({.code = 68758, .arg2 = 1});
+    EXPECT_EQ(listener.wait_for(1), (Words{"1 0 ----"}));
+    EXPECT_EQ(follower.end(), TANVORO_RESULT_CANCELED);
+    int hearers = 1; // the old link may end a little later
+    for (int i = 0; i < 2000 && hearers != 0; i++) {
+        hearers = server.broadcast({.code = 68758});
+        std::this_thread::sleep_for(std::chrono::milliseconds(hearers));
+    }
+    EXPECT_EQ(hearers, 0);
+}
+
+TEST_F(AttributesTest, CallsOfACallbackEndWithTheSubscription) {
+    server.answer("ATTR_getDefault", {.silent = true});
+    static TanvoroSessionHandle *session_of_callback;
+    static std::atomic<TanvoroResult> result;
+    session_of_callback = session;
+    result = TANVORO_RESULT_PENDING;
+    const auto ask = [](TanvoroAttrEvent *) {
+        char *text = nullptr;
+        result = ATTR_getDefault(session_of_callback, 0, "media", &text, nullptr);
+    };
+    Follower follower([&](TanvoroNBTicket *ticket) { return ATTR_getEvents(handle, ask, ticket); });
+    server.broadcast({.code = 68757});
+    ASSERT_TRUE(server.wait_for_calls("ATTR_getDefault"));
+    EXPECT_EQ(follower.end(), TANVORO_RESULT_CANCELED);
+    EXPECT_EQ(result, TANVORO_RESULT_CANCELED);
+}
+
+TEST_F(AttributesTest, EventsCanBeKept) {
+    char text[] = "text";
+    TanvoroAttrEvent event = {3, text, nullptr, text, handle}, *copy = nullptr;
+    EXPECT_EQ(ATTR_duplicateTanvoroAttrEvent(handle, &copy, &event), TANVORO_RESULT_OK);
+    EXPECT_EQ(content(copy), content(&event));
+    EXPECT_NE(copy->str_1, text);
+    EXPECT_EQ(copy->server_handle, handle);
+
+    TanvoroScopeEvent scope_event = {7, handle, 4, nullptr, text, nullptr, text}, *scope_copy = nullptr;
+    EXPECT_EQ(ATTR_duplicateTanvoroScopeEvent(nullptr, &scope_copy, &scope_event), TANVORO_RESULT_OK);
+    EXPECT_EQ(content(scope_copy), content(&scope_event));
+
+    EXPECT_EQ(ATTR_duplicateTanvoroAttrEvent(handle, nullptr, &event), TANVORO_RESULT_BAD_PARAM);
+    EXPECT_EQ(ATTR_duplicateTanvoroScopeEvent(handle, &scope_copy, nullptr), TANVORO_RESULT_BAD_PARAM);
+    EXPECT_EQ(ATTR_freeTanvoroAttrEvent(handle, nullptr), TANVORO_RESULT_OK);
+
+    // A handle without its connection copies and frees nothing.
+    EXPECT_EQ(INIT_forceDisconnect(handle), TANVORO_RESULT_OK);
+    program.lost = true;
+    TanvoroAttrEvent *second = nullptr;
+    EXPECT_EQ(ATTR_duplicateTanvoroAttrEvent(handle, &second, &event), TANVORO_RESULT_CONNECTION_FAILED);
+    EXPECT_EQ(second, nullptr);
+    EXPECT_EQ(ATTR_freeTanvoroScopeEvent(handle, scope_copy), TANVORO_RESULT_CONNECTION_FAILED);
+    EXPECT_EQ(ATTR_freeTanvoroScopeEvent(nullptr, scope_copy), TANVORO_RESULT_OK);
+    EXPECT_EQ(ATTR_freeTanvoroAttrEvent(nullptr, copy), TANVORO_RESULT_OK);
+}
+
+// ---- Versions and names
+
+TEST(AttributeNames, AreThoseOfSingleValues) {
+    EXPECT_STREQ(trpc_enum_TanvoroAttributeType_get_name(2), "TANVORO_ATTR_TYPE_FLOAT");
+    EXPECT_STREQ(trpc_enum_TanvoroAttributeType_get_description(0), "A specific choice from a fixed set.");
+    EXPECT_STREQ(trpc_enum_TanvoroAttributeFlag_get_name(1), "TANVORO_ATTR_FLAG_CURRENT");
+    EXPECT_STREQ(trpc_enum_TanvoroAttributeFlag_get_description(16), "The value is user created.");
+    EXPECT_EQ(trpc_enum_TanvoroAttributeFlag_get_name(3), nullptr);
+    EXPECT_STREQ(trpc_enum_TanvoroScopeEventType_get_name(11), "TANVORO_SCOPE_EVENT_TYPE_VALUE_FLAG_CHANGED");
+    EXPECT_STREQ(trpc_enum_TanvoroScopeEventType_get_description(7),
+                 "<no description for TANVORO_SCOPE_EVENT_TYPE_DEFAULT_CHANGED>");
+    EXPECT_EQ(trpc_enum_TanvoroScopeEventType_get_description(-1), nullptr);
+}
+
+TEST_F(AttributesTest, VersionsOfBothEnds) {
+    int32_t major = 0, minor = 0;
+    ATTR_client_api_version(&major, &minor, nullptr);
+    EXPECT_EQ(major * 100 + minor, 218);
+    server.answer("ATTR_query_api_version", {.serve = outputs("major_version", 3, "minor_version", 1)});
+    ATTR_query_api_version(handle, &major, &minor, nullptr);
+    EXPECT_EQ(major * 100 + minor, 301);
+}
+} // namespace
