@@ -47,9 +47,6 @@ const char *concrete_default(const TanvoroKey *key) noexcept {
 
 // ---- Events
 
-constexpr int32_t attribute_event = 68757;
-constexpr int32_t scope_event = 68758;
-
 /// The texts of an attribute event come in the order first, third, second.
 void fill(TanvoroAttrEvent &event, const TanvoroConMessage &message) {
     MessageTexts texts(message);
@@ -155,73 +152,25 @@ TanvoroResult trpc_blocking_ATTR_getKeyDefault(TanvoroSessionHandle *handle, int
     return TANVORO_RESULT_OK;
 }
 
-TanvoroResult trpc_blocking_ATTR_copyKey(TanvoroServerHandle *, TanvoroKey **key_result, TanvoroKey *key_source,
-                                         TanvoroNBTicket *) {
-    return copy_out(key_result, key_source);
-}
-
-TanvoroResult trpc_blocking_ATTR_copyValue(TanvoroServerHandle *, TanvoroValue **value_result,
-                                           TanvoroValue *value_source, TanvoroNBTicket *) {
-    return copy_out(value_result, value_source);
-}
-
-TanvoroResult trpc_blocking_ATTR_freeKey(TanvoroServerHandle *, TanvoroKey *key, TanvoroNBTicket *) {
-    free_record(key);
-    return TANVORO_RESULT_OK;
-}
-
-TanvoroResult trpc_blocking_ATTR_freeValue(TanvoroServerHandle *, TanvoroValue *value, TanvoroNBTicket *) {
-    free_record(value);
-    return TANVORO_RESULT_OK;
-}
-
-TanvoroResult trpc_blocking_ATTR_freeKeyConstraints(TanvoroServerHandle *, TanvoroAttrKeyConstraint **constraints,
-                                                    int32_t num_constraints, TanvoroNBTicket *) {
-    if (!constraints) return TANVORO_RESULT_OK;
-    for (int32_t i = 0; i < num_constraints; i++) free_record(constraints[i]);
-    tanvoro_core_free(constraints);
-    return TANVORO_RESULT_OK;
-}
-
 TanvoroResult trpc_blocking_ATTR_getEvents(TanvoroServerHandle *server_handle,
                                            void(MSWSTDCALL *callback)(TanvoroAttrEvent *),
                                            TanvoroNBTicket *nbticket) {
-    return follow(attribute_event, server_handle, EventCallback<TanvoroAttrEvent>(callback), nbticket,
+    return follow(message_attribute, server_handle, EventCallback<TanvoroAttrEvent>(callback), nbticket,
                   "ATTR_getEvents");
 }
 
 TanvoroResult trpc_blocking_ATTR_getEventsEx(TanvoroServerHandle *server_handle,
                                              void(MSWSTDCALL *callback)(TanvoroAttrEvent *, void *),
                                              void *local_state, TanvoroNBTicket *nbticket) {
-    return follow(attribute_event, server_handle, EventCallback<TanvoroAttrEvent>(callback, local_state), nbticket,
-                  "ATTR_getEvents");
+    return follow(message_attribute, server_handle, EventCallback<TanvoroAttrEvent>(callback, local_state),
+                  nbticket, "ATTR_getEvents");
 }
 
 TanvoroResult trpc_blocking_ATTR_getScopeEvents(TanvoroServerHandle *server_handle,
                                                 void(MSWSTDCALL *callback)(TanvoroScopeEvent *, void *),
                                                 void *local_state, TanvoroNBTicket *nbticket) {
-    return follow(scope_event, server_handle, EventCallback<TanvoroScopeEvent>(callback, local_state), nbticket,
+    return follow(message_scope, server_handle, EventCallback<TanvoroScopeEvent>(callback, local_state), nbticket,
                   "ATTR_getScopeEvents");
-}
-
-TanvoroResult trpc_blocking_ATTR_duplicateTanvoroAttrEvent(TanvoroServerHandle *, TanvoroAttrEvent **dest,
-                                                           TanvoroAttrEvent *source) {
-    return duplicate_event(dest, source);
-}
-
-TanvoroResult trpc_blocking_ATTR_freeTanvoroAttrEvent(TanvoroServerHandle *, TanvoroAttrEvent *ev) {
-    free_record(ev);
-    return TANVORO_RESULT_OK;
-}
-
-TanvoroResult trpc_blocking_ATTR_duplicateTanvoroScopeEvent(TanvoroServerHandle *, TanvoroScopeEvent **dest,
-                                                            TanvoroScopeEvent *source) {
-    return duplicate_event(dest, source);
-}
-
-TanvoroResult trpc_blocking_ATTR_freeTanvoroScopeEvent(TanvoroServerHandle *, TanvoroScopeEvent *ev) {
-    free_record(ev);
-    return TANVORO_RESULT_OK;
 }
 
 } // namespace tanvoro

@@ -30,14 +30,6 @@ void trpc_blocking_freeStringList(TANVORO_TEXTS strings, int32_t num_strings) {
     tanvoro_core_free(const_cast<const char **>(strings));
 }
 
-void trpc_blocking_freeTanvoroAttributes(TanvoroAttributes *attr) {
-    free_record(attr);
-}
-
-void trpc_blocking_duplicateTanvoroAttributes(TanvoroAttributes **dest, TanvoroAttributes *source) {
-    if (dest) *dest = copy_record(source);
-}
-
 namespace {
 
 int32_t find(const TanvoroAttributes &attributes, const char *key) noexcept {

@@ -307,11 +307,10 @@ TanvoroResult trpc_blocking_DL_writeFilePortionEx(TanvoroSessionHandle *handle, 
 TanvoroResult trpc_blocking_DL_readBackchannelEvents(TanvoroServerHandle *server_handle, const char *,
                                                      void(MSWSTDCALL *callback)(TanvoroBackchannelEvent *, void *),
                                                      void *local_state, TanvoroNBTicket *nbticket) {
-    constexpr int32_t backchannel_message = 68826;
     if (!callback) return TANVORO_RESULT_PARAMETER_MAY_NOT_BE_NULL;
     Subscription subscription(server_handle, nbticket, [&](Subscription &, const TanvoroConMessage &message) {
         MessageTexts texts(message);
-        if (message.code != backchannel_message || !texts.more()) return;
+        if (message.code != message_backchannel || !texts.more()) return;
         std::string text = texts.next();
         text.resize(std::min<size_t>(text.size(), TANVORO_JOB_ID_MAX - 1));
         const ProgramBlock data = copy_rest(texts);
@@ -319,7 +318,7 @@ TanvoroResult trpc_blocking_DL_readBackchannelEvents(TanvoroServerHandle *server
         TanvoroBackchannelEvent event = {text.data(), data.get(), length, server_handle};
         callback(&event, local_state);
     });
-    subscription.ask_for({backchannel_message});
+    subscription.ask_for({message_backchannel});
     subscription.listen();
     subscription.report_ready();
     subscription.wait_for_cancel();

@@ -268,37 +268,23 @@ TanvoroResult trpc_blocking_FT_getFileEx(TanvoroSessionHandle *handle, const cha
     return result;
 }
 
-TanvoroResult trpc_blocking_FT_freeDirList(TanvoroServerHandle *, TanvoroDirList *dirlist, TanvoroNBTicket *) {
-    free_record(dirlist);
-    return TANVORO_RESULT_OK;
-}
-
 // ---- Drives
 
 TanvoroResult trpc_blocking_FT_getDriveEvents(TanvoroSessionHandle *handle,
                                               void(MSWSTDCALL *callback)(TanvoroFTDriveEvent *, void *),
                                               void *local_state, TanvoroNBTicket *nbticket) {
-    constexpr int32_t drive_event = 69000;
     if (!callback) return TANVORO_RESULT_PARAMETER_MAY_NOT_BE_NULL;
     Subscription subscription(handle->server_handle, nbticket,
                               [&](Subscription &, const TanvoroConMessage &message) {
-                                  if (message.code != drive_event || !message.data) return;
+                                  if (message.code != message_drive || !message.data) return;
                                   char *text = message.data_length > 0 ? const_cast<char *>(message.data) : nullptr;
                                   TanvoroFTDriveEvent event = {text, message.arg2};
                                   callback(&event, local_state);
                               });
     subscription.listen(); // first, so that no event is lost once the server knows of the interest
-    subscription.ask_for({drive_event});
+    subscription.ask_for({message_drive});
     subscription.wait_for_cancel();
     return TANVORO_RESULT_OK;
-}
-
-void trpc_blocking_FT_duplicateDriveEvent(TanvoroFTDriveEvent **dest, TanvoroFTDriveEvent *source) {
-    if (dest && source) *dest = copy_record(source);
-}
-
-void trpc_blocking_FT_freeDriveEvent(TanvoroFTDriveEvent *evt) {
-    free_record(evt);
 }
 
 } // namespace tanvoro

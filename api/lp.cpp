@@ -1,6 +1,7 @@
 // What a server does with a new job at first: the names of these actions for people, and their flags.
 #include "bodies/lp.h"
 #include "api/shared/memory.h"
+#include "call/records.h"
 #include "platform/attribute_list.h"
 
 #include <algorithm>
@@ -58,7 +59,7 @@ TanvoroResult trpc_blocking_LP_getActionAttributes(TanvoroInitialAction action, 
     if (!known) return TANVORO_RESULT_KEY_NOT_FOUND;
     AttributeList list;
     for (const auto &[key, flag] : flags) list.add(key, known->flags & flag ? "yes" : "no");
-    return copy_out(action_attrs, list.get());
+    return copy_if_any(action_attrs, list.get());
 }
 
 } // namespace tanvoro

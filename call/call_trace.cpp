@@ -1,7 +1,7 @@
 #include "call/call_trace.h"
 
 #include "platform/files.h"
-#include "tables.h"
+#include "tables/common.h"
 
 #include <chrono>
 #include <cinttypes>

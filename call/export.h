@@ -2,6 +2,7 @@
 #pragma once
 
 #include "call/function.h"
+#include "call/records.h"
 
 namespace tanvoro {
 

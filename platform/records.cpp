@@ -21,8 +21,10 @@ void *release_fields(const Record &record, void *value) noexcept {
             next = load<void *>(place);
         else if (field.type == Type::Server && record.owns_server_handle)
             tanvoro_freeTanvoroServerHandle(load<TanvoroServerHandle *>(place));
-        else if (!flat(field) || field.form != Form::Value)
-            release_value(field, place, count_in(record, field, value));
+        else if (!flat(field) || field.form != Form::Value) {
+            const int32_t count = count_in(record, field, value);
+            if (field.form == Form::Value || count > 0 || !record.takes_arrays) release_value(field, place, count);
+        }
     }
     return next;
 }

@@ -98,11 +98,12 @@ struct Record {
     uint32_t size;
     Fields fields;
     bool owns_server_handle = false; // copies of the record own a copy of its server handle
+    bool takes_arrays = false; // an array with a count of 0 or less is not the record's: a program has taken it
 };
 
-/// The description of a record by its C++ type; the interface compiler writes one for each.
+/// The description of a record by its C++ type; "tables/<family>.h" has those of a family's records.
 template <class T>
-const Record &record_of() noexcept;
+const Record &record_of() noexcept = delete;
 
 /// One argument of a call. A call's arguments are an array of these in declaration order.
 union Slot {

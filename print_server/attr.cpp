@@ -193,9 +193,12 @@ void announce(const AttributeDevice &device, TanvoroScopeEventType type, const A
         for (const std::string &text : texts) data.append(text).push_back('\0');
         return data;
     };
-    device.server.broadcast({.code = 68757, .arg2 = type, .data = payload({key.name, key.scopes, value})});
     device.server.broadcast(
-        {.code = 68758, .arg2 = type, .arg3 = device.index, .data = payload({key.scopes, key.name, value, ""})});
+        {.code = message_attribute, .arg2 = type, .data = payload({key.name, key.scopes, value})});
+    device.server.broadcast({.code = message_scope,
+                             .arg2 = type,
+                             .arg3 = device.index,
+                             .data = payload({key.scopes, key.name, value, ""})});
 }
 
 using Values = std::vector<AttributeValue>;

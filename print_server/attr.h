@@ -3,6 +3,7 @@
 #pragma once
 
 #include "print_server/server.h"
+#include "tables/attr.h"
 
 namespace tanvoro {
 

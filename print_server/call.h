@@ -2,7 +2,7 @@
 #pragma once
 
 #include "platform/owner.h"
-#include "tables.h"
+#include "tables/common.h"
 
 #include <functional>
 #include <memory>

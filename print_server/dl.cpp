@@ -6,8 +6,6 @@ namespace tanvoro {
 
 namespace {
 
-constexpr int32_t backchannel_message = 68826;
-
 std::string_view data_of(const Call &call) {
     const std::span<const char> data = call.numbers<char>("buf");
     return {data.data(), data.size()};
@@ -25,7 +23,7 @@ void PrintData::say(const std::string &job, const std::string &text) {
     const auto lock = server_.lock();
     for (auto &[session, submission] : submissions_)
         if (submission.job == job) submission.results += text;
-    server_.broadcast({.code = backchannel_message, .data = job + '\0' + text});
+    server_.broadcast({.code = message_backchannel, .data = job + '\0' + text});
 }
 
 PrintData::Submission &PrintData::find(int32_t session) {

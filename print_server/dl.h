@@ -4,6 +4,7 @@
 
 #include "print_server/ft.h"
 #include "print_server/jobm.h"
+#include "tables/dl.h"
 
 namespace tanvoro {
 

@@ -9,7 +9,6 @@ namespace tanvoro {
 
 namespace {
 
-constexpr int32_t drive_event = 69000;
 constexpr int64_t block_size = 65536;
 constexpr char temporary_files[] = "/not-scsi0/tmp";
 
@@ -111,7 +110,7 @@ void Files::insert_drive(const std::string &drive, TanvoroFileAttributeMask kind
         const auto lock = server_.lock();
         add_folder(path_of(drive)).drive = kind;
     }
-    server_.broadcast({.code = drive_event, .arg2 = kind, .data = drive});
+    server_.broadcast({.code = message_drive, .arg2 = kind, .data = drive});
 }
 
 void Files::eject_drive(const std::string &drive) {
@@ -119,7 +118,7 @@ void Files::eject_drive(const std::string &drive) {
         const auto lock = server_.lock();
         remove_folder(path_of(drive));
     }
-    server_.broadcast({.code = drive_event, .arg2 = 0, .data = drive});
+    server_.broadcast({.code = message_drive, .arg2 = 0, .data = drive});
 }
 
 // ---- The tree

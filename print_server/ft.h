@@ -3,6 +3,7 @@
 #pragma once
 
 #include "print_server/call.h"
+#include "tables/ft.h"
 
 #include <map>
 

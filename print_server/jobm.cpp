@@ -107,15 +107,6 @@ void set_jobs(Call &call, const JobList &jobs, const TanvoroAttributes *selectio
 
 // ---- Events
 
-enum JobMessage : int32_t {
-    new_job = 68501,
-    attribute_changed = 68503,
-    job_deleted = 68505,
-    page_printed = 68506,
-    rip_progress = 68507,
-    attributes_changed = 68511,
-};
-
 void append_text(std::string &payload, std::string_view text) {
     payload.append(text).push_back('\0');
 }
@@ -153,7 +144,7 @@ void report(Server &server, const Job &job, const std::string &path, const Attri
     for (const Attribute &inner : entries(attribute.nested))
         report(server, job, path + path_separator + std::string(inner.key), inner);
     if (attribute.nested && !attribute.value) return;
-    Message message = {.code = attribute_changed, .arg2 = path_separator, .arg3 = attribute.locked};
+    Message message = {.code = message_change, .arg2 = path_separator, .arg3 = attribute.locked};
     for (const std::string &text :
          {job.id, path, std::string(attribute.value ? attribute.value : ""), std::to_string(device_of(job))})
         append_text(message.data, text);
@@ -236,9 +227,9 @@ void report_pages(Server &server, const Job &job) {
     std::string payload;
     append_text(payload, job.id);
     if (status == ripping)
-        server.broadcast({.code = rip_progress, .arg2 = pages, .arg3 = pages, .data = payload});
+        server.broadcast({.code = message_rip_progress, .arg2 = pages, .arg3 = pages, .data = payload});
     else if (status == printing)
-        server.broadcast({.code = page_printed, .arg2 = device_of(job), .arg3 = pages, .data = payload});
+        server.broadcast({.code = message_page_printed, .arg2 = device_of(job), .arg3 = pages, .data = payload});
 }
 
 } // namespace
@@ -281,14 +272,14 @@ std::string Jobs::enter(JobAttributes attributes, const char *status) {
     const std::string id = std::to_string(++last_id_);
     attributes.merge(JobAttributes{{"device index", "0"}, {"num pages", "1"}});
     for (auto &[key, attribute] : status_attributes(status)) attributes[key] = std::move(attribute);
-    server_.broadcast({.code = new_job, .data = payload_of(id, attributes)});
+    server_.broadcast({.code = message_new_job, .data = payload_of(id, attributes)});
     entries_.emplace(id, Entry{std::make_shared<Job>(id, std::move(attributes))});
     return id;
 }
 
 void Jobs::remove(std::string id) {
     entries_.erase(id);
-    server_.broadcast({.code = job_deleted, .data = payload_of(id, {})});
+    server_.broadcast({.code = message_deleted, .data = payload_of(id, {})});
 }
 
 std::string Jobs::add(JobAttributes attributes) {
@@ -345,7 +336,8 @@ void Jobs::change(Entry &entry, const JobAttributes &changes) {
     AttributeList list = list_of(different);
     for (const Attribute &attribute : entries(list.get()))
         report(server_, job, std::string(attribute.key), attribute);
-    server_.broadcast({.code = attributes_changed, .arg2 = device_of(job), .data = payload_of(job.id, different)});
+    server_.broadcast(
+        {.code = message_coalesced_change, .arg2 = device_of(job), .data = payload_of(job.id, different)});
     entry.job = std::make_shared<Job>(std::move(job));
 }
 

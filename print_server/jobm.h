@@ -10,7 +10,7 @@
 
 #include "platform/attribute_list.h"
 #include "print_server/server.h"
-#include <tanvoro/jobm.h>
+#include "tables/jobm.h"
 
 namespace tanvoro {
 

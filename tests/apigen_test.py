@@ -12,7 +12,7 @@ SESSION = "TanvoroSessionHandle *session"
 
 # A wrong declaration, and what the compiler says about it.
 MISTAKES = [
-    ("remot SCAN_x()", "expected 'constant', 'enum', 'record', 'remote', 'hidden', 'body', 'local' or 'core', found 'remot'"),
+    ("remot SCAN_x()", "expected 'constant', 'message', 'enum', 'record', 'remote', 'hidden', 'body', 'local' or 'core', found 'remot'"),
     (f"remote SCAN_x({SESSION})", "expected a text that says what the function does, found the end of the file"),
     (f'remote SCAN_x({SESSION}) "no end', "expected a '\"' at the end of the text, found '\"'"),
     (f'remote SCAN_x({SESSION} "says"', "expected ')', found '\"says\"'"),
@@ -32,6 +32,8 @@ MISTAKES = [
     (f'remote SCAN_x({SESSION}, out int32 *n) one_way "says"', "a one_way function has no outputs, found 'int32 *n'"),
     (f'remote SCAN_x({SESSION}) -> int "says"', "expected 'TanvoroResult', 'int32' or 'void' behind '->'"),
     (f'remote SCAN_x({SESSION}) checks all "says"', "expected 'full', 'lenient', 'readable' or 'none', found 'all'"),
+    ('local SCAN_free(char *a) frees b "says"', "'SCAN_free' has no parameter 'b'"),
+    ('local SCAN_free(char *a) frees a "says"', "expected the name of a record's parameter, found 'a'"),
     ('remote SCAN_x(char *key) "says"', "expected a server handle or a session first in 'SCAN_x'"),
     (f'remote SCAN_start({SESSION}) "says"', "'SCAN_start' is declared already at "),
     ("enum ScanMode { 0 SCAN_A 0 SCAN_B }", "'ScanMode' has the value 0 already"),
@@ -71,6 +73,11 @@ class Apigen(unittest.TestCase):
             self.compile(""),
             f"{self.fingerprints}:1: error: expected the name of a remote procedure, found 'SCAN_stop'\n",
         )
+
+    def test_types_of_other_families(self):
+        (self.folder / "copy.api").write_text('family COPY 1.0 "copy functions"\nenum CopyMode { 0 COPY_A }')
+        said = self.compile(f'remote SCAN_x({SESSION}, CopyMode mode) "says"')
+        self.assertIn("'CopyMode' belongs to another family; what several families use stands in common.api", said)
 
     def test_no_mistake(self):
         self.assertEqual(self.compile(f'remote SCAN_x({SESSION}, out char *(*a)[] count n, out int32 *n) "says"'), "")

@@ -1,7 +1,7 @@
 // The marshalling engine when there is no memory left, at every point where it asks for some. The engine is built
 // into this program, with a heap that fails when it is told to and counts its blocks.
 #include "sample_values.h"
-#include "tables.h"
+#include "tables/server.h"
 
 #include <gtest/gtest.h>
 

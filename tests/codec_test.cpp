@@ -1,7 +1,11 @@
 // The marshalling engine: what goes in at one end comes out at the other, and nothing else gets in.
 #include "platform/owner.h"
 #include "sample_values.h"
-#include "tables.h"
+#include "tables/attr.h"
+#include "tables/dev.h"
+#include "tables/jobm.h"
+#include "tables/lp.h"
+#include "tables/server.h"
 
 #include <gtest/gtest.h>
 

@@ -3,6 +3,12 @@
 #include "platform/ticket.h"
 #include "print_server/server.h"
 #include "sample_values.h"
+#include "tables/auth.h"
+#include "tables/dl.h"
+#include "tables/feat.h"
+#include "tables/ft.h"
+#include "tables/jobm.h"
+#include "tables/server.h"
 
 #include <gtest/gtest.h>
 

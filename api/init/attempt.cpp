@@ -4,6 +4,7 @@
 #include "api/init/domain_logon.h"
 #include "api/shared/memory.h"
 #include "api/shared/text.h"
+#include <tanvoro/auth.h>
 
 #include <algorithm>
 #include <cstdlib>

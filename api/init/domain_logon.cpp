@@ -4,6 +4,7 @@
 #include "api/shared/text.h"
 #include "platform/trace.h"
 #include "platform/windows_domain.h"
+#include <tanvoro/auth.h>
 
 #include <cstdio>
 

@@ -10,7 +10,6 @@ namespace tanvoro {
 
 namespace {
 
-constexpr int32_t echo_code = 68898;
 constexpr int32_t usual_limit = 4000; // milliseconds, as are all times here
 constexpr int32_t first_wait = 10;
 constexpr int32_t wait_step = 20;
@@ -23,12 +22,13 @@ public:
         : handle_(handle), extension_(extension), con_handle_(con_handle), uid_(read_shared(handle.uid)),
           signal_(osa_mutex_create(3)) {
         osa_mutex_take(signal_.get());
-        con_set_interest(&handle_, uid_, echo_code, 1, 0, read_shared(handle_.is_encrypted));
+        con_set_interest(&handle_, uid_, message_echo, 1, 0, read_shared(handle_.is_encrypted));
         con_add_callback(uid_, receive, this);
     }
     ~Echo() {
         con_delete_callback(uid_, receive, this);
-        con_unset_interest(&handle_, read_shared(handle_.uid), echo_code, 1, 0, read_shared(handle_.is_encrypted));
+        con_unset_interest(&handle_, read_shared(handle_.uid), message_echo, 1, 0,
+                           read_shared(handle_.is_encrypted));
     }
     Echo(const Echo &) = delete;
     Echo &operator=(const Echo &) = delete;
@@ -75,7 +75,7 @@ TanvoroResult trpc_blocking_INIT_waitForEventChannelInit2(TanvoroServerHandle *h
 
     Echo echo(*handle, *extension, con_handle);
     TanvoroConMessage event;
-    event.code = echo_code;
+    event.code = message_echo;
     event.arg1 = 1;
     event.arg2 = con_handle;
     int64_t waited = 0;

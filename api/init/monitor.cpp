@@ -4,6 +4,7 @@
 #include "api/init/server_handle.h"
 #include "api/shared/pause.h"
 #include "bodies/init.h"
+#include <tanvoro/auth.h>
 
 #include <string>
 

@@ -3,6 +3,12 @@
 #include "api/shared/features.h"
 #include "bodies/dl.h"
 #include "platform/trace.h"
+#include "tables/dev.h"
+#include "tables/server.h"
+#include <tanvoro/acct.h>
+#include <tanvoro/font.h>
+#include <tanvoro/init.h>
+#include <tanvoro/jobm.h>
 
 namespace tanvoro {
 

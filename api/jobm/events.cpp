@@ -227,7 +227,7 @@ private:
     TanvoroSessionHandle *session_;
     const Callback program_;
     TanvoroAttributes *selection_ = nullptr;
-    JobMessage change_ = message_change;
+    int32_t change_ = message_change;
     std::latch gate_{1};
 };
 

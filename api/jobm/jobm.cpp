@@ -63,14 +63,4 @@ TanvoroResult trpc_blocking_JOBM_getJobAttributesEx(TanvoroSessionHandle *sessio
     return TANVORO_RESULT_OK;
 }
 
-TanvoroResult trpc_blocking_JOBM_duplicateTanvoroJobEvent(TanvoroServerHandle *, TanvoroJobEvent **dest,
-                                                          TanvoroJobEvent *source) {
-    return duplicate_event(dest, source);
-}
-
-TanvoroResult trpc_blocking_JOBM_freeTanvoroJobEvent(TanvoroServerHandle *, TanvoroJobEvent *ev) {
-    free_record(ev);
-    return TANVORO_RESULT_OK;
-}
-
 } // namespace tanvoro

@@ -2,6 +2,7 @@
 #pragma once
 
 #include "api/shared/memory.h"
+#include <tanvoro/feat.h>
 
 #include <string_view>
 

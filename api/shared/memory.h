@@ -50,18 +50,4 @@ inline TanvoroResult store_count(int32_t count, int32_t *place) noexcept {
     return count < 0 ? count : TANVORO_RESULT_OK;
 }
 
-/// Copies a record for the program; a copy of nothing is nothing.
-template <class T>
-TanvoroResult copy_out(T **copy, const T *record) {
-    if (!copy) return TANVORO_RESULT_OK;
-    *copy = copy_record(record);
-    return *copy || !record ? TANVORO_RESULT_OK : TANVORO_RESULT_SYSTEM_ERROR;
-}
-
-/// Copies an event for the program to keep.
-template <class Event>
-TanvoroResult duplicate_event(Event **copy, const Event *event) {
-    return copy && event ? copy_out(copy, event) : TANVORO_RESULT_BAD_PARAM;
-}
-
 } // namespace tanvoro

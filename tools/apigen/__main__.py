@@ -39,14 +39,13 @@ def main() -> int:
     out = options.output
     for family in interface.families:
         write(out / "include" / "tanvoro" / f"{family.file}.h", headers.family(family))
+        write(out / "tables" / f"{family.file}.h", tables.declarations(family))
         write(out / "bodies" / f"{family.file}.h", tables.bodies(family))
         write(out / f"{family.file}_wire.cpp", tables.wire(family))
         write(out / f"{family.file}_calls.cpp", tables.calls(family))
     write(out / "include" / "tanvoro" / "tanvoro.h", headers.everything())
     write(out / "include" / "tanvoro" / "blocking.h", headers.blocking())
-    write(out / "tables.h", tables.declarations())
     write(out / "procedures.cpp", tables.index())
-    write(out / "unframed_calls.cpp", tables.unframed())
     write(out / "test_calls.cpp", tables.test_calls())
     write(out / "exports.map", tables.export_map())
     return 0

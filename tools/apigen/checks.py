@@ -5,6 +5,7 @@ from __future__ import annotations
 from model import (
     HANDLES,
     SCALARS,
+    Copy,
     Declared,
     Family,
     Function,
@@ -59,6 +60,12 @@ class Checks:
         self.once(f"family {family.name}", family.place)
         for thing in [*family.constants, *family.enumerations, *family.records, *family.functions, *family.core_functions]:
             self.once(thing.name, thing.place)
+        for message in family.messages:
+            self.once(f"message {message.name}", message.place)
+        self.own = {"void", *SCALARS, *HANDLES}
+        for known in self.interface.families:
+            if known is family or known.file == "common":
+                self.own.update(thing.name for thing in [*known.enumerations, *known.records])
         for enumeration in family.enumerations:
             for value in enumeration.values:
                 self.once(value.name, value.place)
@@ -86,11 +93,26 @@ class Checks:
         if function.returns not in returned or function.remote_returns not in RETURNED[:3]:
             wanted = either([f"'{name}'" for name in returned])
             raise InterfaceError(function.place, f"expected {wanted} behind '->' of '{function.name}'")
+        if function.record_work:
+            self.record_work(function)
         if function.remote is not None:
             self.names(function.remote, f"the remote form of '{function.name}'")
             self.travels(function, function.remote)
         elif function.kind in ("remote", "hidden"):
             self.travels(function, function.parameters)
+
+    def record_work(self, function: Function) -> None:
+        """What holds for functions that free or copy a record and do nothing else."""
+        work = function.record_work
+        given = {d.name: d for d in function.parameters}
+        named = [work.source, work.copy] if isinstance(work, Copy) else [work.what, *([work.count] if work.count else [])]
+        for name in named:
+            if name not in given:
+                raise InterfaceError(function.place, f"'{function.name}' has no parameter '{name}'")
+        if given[named[0]].base not in self.interface.records:
+            raise InterfaceError(function.place, f"expected the name of a record's parameter, found '{named[0]}'")
+        if not function.has_body or function.returns not in ("TanvoroResult", "void"):
+            raise InterfaceError(function.place, "only a 'body' or 'local' without a value frees or copies a record")
 
     def names(self, items: list[Declared], owner: str) -> None:
         """What holds for parameters and fields alike."""
@@ -102,7 +124,10 @@ class Checks:
                 raise InterfaceError(item.place, f"expected a name, found '{item.name}', which is a word of C or C++")
             places[item.name] = position
         for position, item in enumerate(items):
-            if not item.callback and item.base not in self.types():
+            if not item.callback and item.base not in self.own:
+                if item.base in self.types():
+                    message = f"'{item.base}' belongs to another family; what several families use stands in common.api"
+                    raise InterfaceError(item.place, message)
                 known = either([*SCALARS, "the name of a record or enumeration"])
                 raise InterfaceError(item.place, f"expected {known}, found '{item.base}'")
             if item.count is None:

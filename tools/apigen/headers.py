@@ -129,16 +129,18 @@ class Headers:
         )
         return f"{comment(r.says)}struct {r.name} {{\n{fields}}};\n"
 
-    def types(self) -> str:
-        """Every type's name: a family's functions may take what another family defines."""
-        enumerations = "".join(f"typedef int32_t {name};\n" for name in self.interface.enumerations)
-        records = "".join(f"typedef struct {name} {name};\n" for name in self.interface.records)
-        return f"{enumerations}\n{records}"
+    @staticmethod
+    def types(family: Family) -> str:
+        enumerations = [f"typedef int32_t {e.name};\n" for e in family.enumerations]
+        records = [f"typedef struct {r.name} {r.name};\n" for r in family.records]
+        return "".join([*enumerations, *records])
 
     def family(self, family: Family) -> str:
         shared = family.file == "common"
         guard = f"TANVORO_{family.file.upper()}_H"
-        parts = [PREAMBLE, self.types()] if shared else ["#include <tanvoro/common.h>\n"]
+        parts = [PREAMBLE if shared else "#include <tanvoro/common.h>\n"]
+        if types := self.types(family):
+            parts.append(types)
         parts += [comment(c.says) + f"#define {c.name} {c.value}\n" for c in family.constants]
         parts.append('#ifdef __cplusplus\nextern "C" {\n#endif\n')
         parts += [self.record(r) for r in family.records]
@@ -160,8 +162,8 @@ class Headers:
 
     def blocking(self) -> str:
         """The exports that run without call trace and handle checks."""
-        parts = ["#include <tanvoro/common.h>\n", '#ifdef __cplusplus\nextern "C" {\n#endif\n']
-        for name, f, parameters, returns in unframed_exports(self.interface):
+        parts = ["#include <tanvoro/tanvoro.h>\n", '#ifdef __cplusplus\nextern "C" {\n#endif\n']
+        for name, f, parameters, returns in [e for family in self.interface.families for e in unframed_exports(family)]:
             says = (
                 f"{f.says}"
                 if not f.framed
@@ -179,13 +181,12 @@ class Headers:
         return self.guarded("TANVORO_BLOCKING_H", "Kyrel print servers: functions without the call frame.", parts)
 
 
-def unframed_exports(interface: Interface) -> list[tuple[str, Function, list[Declared], str]]:
+def unframed_exports(family: Family) -> list[tuple[str, Function, list[Declared], str]]:
     """Name, function, parameters and return type of each export beside the functions themselves."""
     result = []
-    for family in interface.families:
-        for f in family.functions:
-            if f.blocking and not f.planned:
-                result.append((f"trpc_blocking_{f.name}", f, f.parameters, f.returns))
-            if f.physical:
-                result.append((f"trpc_physical_{f.name}", f, f.remote or f.parameters, f.remote_returns))
+    for f in family.functions:
+        if f.blocking and not f.planned:
+            result.append((f"trpc_blocking_{f.name}", f, f.parameters, f.returns))
+        if f.physical:
+            result.append((f"trpc_physical_{f.name}", f, f.remote or f.parameters, f.remote_returns))
     return result

@@ -53,6 +53,16 @@ class Constant:
 
 
 @dataclass
+class Message:
+    """A kind of message that the server sends by itself."""
+
+    name: str
+    code: int
+    says: str
+    place: Place
+
+
+@dataclass
 class EnumValue:
     value: int
     name: str
@@ -127,6 +137,25 @@ class Record:
     fields: list[Declared]
     owns_server_handle: bool
     place: Place
+    takes_arrays: bool = False  # a program may take an array out by setting its count to 0
+
+
+@dataclass
+class Release:
+    """What a function frees: a record, or the records of a list."""
+
+    what: str
+    count: str | None = None  # the parameter that holds the number of records in a list
+    array: bool = True  # the list's own array is freed too
+
+
+@dataclass
+class Copy:
+    """A record that a function copies, and where it puts the copy."""
+
+    source: str
+    copy: str
+    optional: bool = False  # a copy of nothing is nothing, and no failure
 
 
 @dataclass
@@ -149,6 +178,7 @@ class Function:
     remote: list[Declared] | None = None  # parameters of the remote form, when one stands behind the function
     remote_returns: str = "TanvoroResult"
     credentials: int = -1  # position of the handle's user name and password in the remote form
+    record_work: Release | Copy | None = None  # all that the function does, so that it needs no written body
 
     @property
     def ticketed(self) -> bool:
@@ -173,6 +203,7 @@ class Family:
     place: Place
     file: str = ""
     constants: list[Constant] = field(default_factory=list)
+    messages: list[Message] = field(default_factory=list)
     enumerations: list[Enumeration] = field(default_factory=list)
     records: list[Record] = field(default_factory=list)
     functions: list[Function] = field(default_factory=list)

@@ -10,6 +10,7 @@ from checks import Checks
 from model import (
     MASKED,
     Constant,
+    Copy,
     Declared,
     Enumeration,
     EnumValue,
@@ -17,8 +18,10 @@ from model import (
     Function,
     Interface,
     InterfaceError,
+    Message,
     Place,
     Record,
+    Release,
 )
 
 TOKEN = re.compile(
@@ -135,6 +138,7 @@ class FamilyParser:
         family = Family(name, int(major), int(minor), t.quoted("what the family's functions are called"), served, place)
         readers = {
             "constant": lambda: family.constants.append(self.constant()),
+            "message": lambda: family.messages.append(self.message()),
             "enum": lambda: family.enumerations.append(self.enumeration()),
             "record": lambda: family.records.append(self.record()),
         }
@@ -149,7 +153,7 @@ class FamilyParser:
             elif t.accept("core"):
                 family.core_functions.append(self.function("local"))
             else:
-                raise t.fail("'constant', 'enum', 'record', 'remote', 'hidden', 'body', 'local' or 'core'")
+                raise t.fail("'constant', 'message', 'enum', 'record', 'remote', 'hidden', 'body', 'local' or 'core'")
         return family
 
     def constant(self) -> Constant:
@@ -159,6 +163,12 @@ class FamilyParser:
         value = int(t.take("number", "a number"))
         self.constants[name] = value
         return Constant(name, value, t.quoted("what the constant is for"), place)
+
+    def message(self) -> Message:
+        t = self.tokens
+        place = t.place
+        name = t.take("word", "the message's name")
+        return Message(name, int(t.take("number", "the message's code")), t.quoted("what the server tells"), place)
 
     def enumeration(self) -> Enumeration:
         t = self.tokens
@@ -185,7 +195,10 @@ class FamilyParser:
     def record(self) -> Record:
         t = self.tokens
         place = t.place
-        result = Record(t.take("word", "the record's name"), None, [], t.accept("owns_server_handle"), place)
+        result = Record(t.take("word", "the record's name"), None, [], False, place)
+        while t.text in ("owns_server_handle", "takes_arrays"):
+            setattr(result, t.text, True)
+            t.at += 1
         result.says = t.optional_text()
         t.expect("{")
         while not t.accept("}"):
@@ -264,6 +277,11 @@ class FamilyParser:
             elif t.text in ("planned", "one_way", "once", "null_handle", "blocking", "physical"):
                 setattr(f, t.text, True)
                 t.at += 1
+            elif t.accept("frees"):
+                f.record_work = self.release()
+            elif t.accept("copies"):
+                source = t.take("word", "the parameter that is copied")
+                f.record_work = Copy(source, t.take("word", "the parameter that gets the copy"), t.accept("optional"))
             elif t.accept("unframed"):
                 f.framed = False
             elif kind == "hidden":
@@ -290,6 +308,15 @@ class FamilyParser:
         elif kind != "local" and f.parameters[0].pointer != "*":
             f.checks = "ticket"
         return f
+
+    def release(self) -> Release:
+        t = self.tokens
+        entries = t.accept("entries")
+        result = Release(t.take("word", "the parameter that is freed"), array=not entries)
+        if entries or t.text == "count":
+            t.expect("count")
+            result.count = t.take("word", "the parameter that holds the number of records")
+        return result
 
     def returned(self) -> str:
         t = self.tokens

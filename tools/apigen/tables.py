@@ -3,7 +3,7 @@
 from __future__ import annotations
 
 from headers import unframed_exports
-from model import HANDLES, Declared, Family, Function, Interface
+from model import HANDLES, Copy, Declared, Family, Function, Interface
 
 
 def quote(text: str | None) -> str:
@@ -88,25 +88,29 @@ class Tables:
                 result.append((f.procedure, f, f.name))
         return result
 
-    def declarations(self) -> str:
-        """One header with the names of all tables."""
-        lines = ["#pragma once\n", '#include "platform/table.h"', "#include <tanvoro/tanvoro.h>\n", "namespace tanvoro {\n"]
-        lines += [f"extern const Enumeration {name}_enum;" for name in self.interface.enumerations]
-        for name in self.interface.records:
-            lines.append(f"extern const Record {name}_record;")
-            lines.append(f"template <> inline const Record &record_of<{name}>() noexcept {{ return {name}_record; }}")
-        for family in self.interface.families:
-            lines.append(f"extern const Family {family.name}_family;")
-            for f in family.functions:
-                if f.parameters:
-                    lines.append(f"extern const Field {f.name}_fields[{len(f.parameters)}];")
-                if f.remote:
-                    lines.append(f"extern const Field physical_{f.name}_fields[{len(f.remote)}];")
-        lines += [f"extern const Procedure {name}_procedure;" for name, _, _ in self.procedures()]
+    def declarations(self, family: Family) -> str:
+        """A family's message codes, and the names of its tables."""
+        lines = ["#pragma once\n", '#include "platform/table.h"']
+        if family.file != "common":
+            lines.append('#include "tables/common.h"')
+        lines += [f"#include <tanvoro/{family.file}.h>\n", "namespace tanvoro {\n"]
+        for m in family.messages:
+            lines += [f"/// {m.says}", f"inline constexpr int32_t message_{m.name} = {m.code};"]
+        lines += [f"extern const Enumeration {e.name}_enum;" for e in family.enumerations]
+        for r in family.records:
+            lines.append(f"extern const Record {r.name}_record;")
+            lines.append(f"template <> inline const Record &record_of<{r.name}>() noexcept {{ return {r.name}_record; }}")
+        lines.append(f"extern const Family {family.name}_family;")
+        for f in family.functions:
+            if f.parameters:
+                lines.append(f"extern const Field {f.name}_fields[{len(f.parameters)}];")
+            if f.remote:
+                lines.append(f"extern const Field physical_{f.name}_fields[{len(f.remote)}];")
+        lines += [f"extern const Procedure {name}_procedure;" for name, _, _ in self.family_procedures(family)]
         return "\n".join(lines) + "\n\n} // namespace tanvoro\n"
 
     def wire(self, family: Family) -> str:
-        out = ['#include "tables.h"\n\n#include <cstddef>\n\nnamespace tanvoro {\n\n']
+        out = [f'#include "tables/{family.file}.h"\n\n#include <cstddef>\n\nnamespace tanvoro {{\n\n']
         out.append(
             f"constinit const Family {family.name}_family = "
             f"{{{quote(family.name)}, {family.major}, {family.minor}}};\n\n"
@@ -122,7 +126,7 @@ class Tables:
             out.append("static " + self.fields(f"{r.name}_record", r.fields, r.name))
             out.append(
                 f"constinit const Record {r.name}_record = {{{quote(r.name)}, sizeof({r.name}), "
-                f"{r.name}_record_fields, {str(r.owns_server_handle).lower()}}};\n\n"
+                f"{r.name}_record_fields, {str(r.owns_server_handle).lower()}, {str(r.takes_arrays).lower()}}};\n\n"
             )
         for f in family.functions:
             out.append(self.fields(f.name, f.parameters))
@@ -146,8 +150,10 @@ class Tables:
         """The list of all procedures, and the look-up by name."""
         names = sorted({name for name, _, _ in self.procedures()})
         entries = "".join(f"    &{name}_procedure,\n" for name in names)
+        declarations = "".join(f"extern const Procedure {name}_procedure;\n" for name in names)
         return (
-            '#include "tables.h"\n\n#include <algorithm>\n\nnamespace tanvoro {\n\n'
+            '#include "platform/table.h"\n\n#include <algorithm>\n\nnamespace tanvoro {\n\n'
+            f"{declarations}\n"
             f"static constexpr const Procedure *all[] = {{\n{entries}}};\n\n"
             "std::span<const Procedure *const> procedures() noexcept { return all; }\n\n"
             "const Procedure *find_procedure(std::string_view name) noexcept {\n"
@@ -161,13 +167,6 @@ class Tables:
 
     def arguments(self, parameters: list[Declared]) -> str:
         return ", ".join(self.interface.c_parameter(d) for d in parameters)
-
-    @staticmethod
-    def slots(parameters: list[Declared]) -> str:
-        if not parameters:
-            return "    Slot *arguments = nullptr;\n"
-        items = ", ".join(f"slot({d.name})" for d in parameters)
-        return f"    Slot arguments[] = {{{items}}};\n"
 
     def unpacked(self, parameters: list[Declared]) -> str:
         return ", ".join(f"argument<{self.interface.c_type(d)}>(a[{i}])" for i, d in enumerate(parameters))
@@ -188,7 +187,8 @@ class Tables:
             f"// The {family.says} as the library's own code calls them. trpc_blocking_ forms run at once and\n"
             "// without a trace; trpc_physical_ forms are remote procedures behind the call frame, and\n"
             "// trpc_blocking_physical_ forms are the same without it.\n"
-            '#pragma once\n\n#include "call/function.h"\n#include "tables.h"\n\nnamespace tanvoro {\n\n'
+            f'#pragma once\n\n#include "call/function.h"\n#include "tables/{family.file}.h"\n\n'
+            "namespace tanvoro {\n\n"
         ]
         for f in family.functions:
             for name, parameters, returns in self.forms(f):
@@ -250,7 +250,8 @@ class Tables:
                 out.append(self.definition(f"physical_{f.name}", table, f, physical=True))
                 for name, parameters, returns in self.forms(f)[-2:]:
                     run = "run" if name.startswith("trpc_blocking_") else "call"
-                    out.append(self.wrapper(name, f"{run}(physical_{f.name}_function, arguments)", parameters, returns))
+                    call = f"{run}(physical_{f.name}_function, arguments)"
+                    out.append(f"{CPP_RETURNS.get(returns, returns)} {self.wrapper(name, call, parameters, returns)}")
             if f.planned or f.kind == "hidden":
                 continue
             if f.has_body:
@@ -261,49 +262,76 @@ class Tables:
                         f"void trpc_blocking_{f.name}(int32_t *major_version, int32_t *minor_version, TanvoroNBTicket *) {{\n"
                         f"    store_version({family.name}_family, major_version, minor_version);\n}}\n"
                     )
+                if f.record_work:
+                    out.append(self.record_work(f))
                 call = f"trpc_blocking_{f.name}({self.unpacked(f.parameters)})"
                 used = "const Slot *a" if f.parameters else "const Slot *"
                 value = f"    {call};\n    return {{}};\n" if f.returns == "void" else f"    return slot({call});\n"
                 out.append(f"static Slot {f.name}_body({used}) {{\n{value}}}\n")
             out.append(self.definition(f.name, f.name, f, physical=False))
             if not f.has_body:
-                out.append(
-                    self.wrapper(f"trpc_blocking_{f.name}", f"run({f.name}_function, arguments)", f.parameters, f.returns)
-                )
+                call = f"run({f.name}_function, arguments)"
+                body = self.wrapper(f"trpc_blocking_{f.name}", call, f.parameters, f.returns)
+                out.append(f"{CPP_RETURNS.get(f.returns, f.returns)} {body}")
             exports.append(self.export(f.name, f"{f.name}_function", f.parameters, f.returns))
-        out.append("\n} // namespace tanvoro\n\n" + "".join(exports))
+        out.append("\n} // namespace tanvoro\n\n" + "".join(exports) + self.unframed(family))
         return "".join(out)
 
-    def unframed(self) -> str:
+    def record_work(self, f: Function) -> str:
+        """The body of a function that frees or copies a record and does nothing else."""
+        work = f.record_work
+        if isinstance(work, Copy):
+            used = [work.copy, work.source]
+            how = "copy_if_any" if work.optional else "copy_for_program"
+        else:
+            used = [work.what, *([work.count] if work.count else [])]
+            how = "free_record" if not work.count else "free_list" if work.array else "free_entries"
+        parameters = ", ".join(
+            self.interface.c_parameter(d) if d.name in used else self.interface.c_type(d) for d in f.parameters
+        )
+        call = f"{how}({', '.join(used)})"
+        if f.returns == "void":
+            body = f"    {call};\n"
+        elif isinstance(work, Copy):
+            body = f"    return {call};\n"
+        else:
+            body = f"    {call};\n    return TANVORO_RESULT_OK;\n"
+        return f"{f.returns} trpc_blocking_{f.name}({parameters}) {{\n{body}}}\n"
+
+    def unframed(self, family: Family) -> str:
         """The exports that have no call frame."""
-        includes = "".join(f'#include "bodies/{family.file}.h"\n' for family in self.interface.families)
-        out = [
-            f'{includes}#include "call/export.h"\n#include <tanvoro/blocking.h>\n\n'
-            "const char *MSWSTDCALL trpc_blocking_trpc_enum_TanvoroResult_get_name(TanvoroResult enum_value) {\n"
-            "    return tanvoro::argument<const char *>(tanvoro::enum_name(tanvoro::TanvoroResult_enum, enum_value));\n}\n"
-        ]
-        for name, _, parameters, returns in unframed_exports(self.interface):
+        out = []
+        if family.file == "common":
+            out.append(
+                'extern "C" TANVORO_API const char *MSWSTDCALL '
+                "trpc_blocking_trpc_enum_TanvoroResult_get_name(TanvoroResult enum_value) {\n"
+                "    return tanvoro::argument<const char *>("
+                "tanvoro::enum_name(tanvoro::TanvoroResult_enum, enum_value));\n}\n"
+            )
+        for name, _, parameters, returns in unframed_exports(family):
             names = ", ".join(d.name for d in parameters)
             kind = CPP_RETURNS.get(returns, returns)
             out.append(
-                f"{kind} MSWSTDCALL {name}({self.arguments(parameters)}) {{\n"
+                f'extern "C" TANVORO_API {kind} MSWSTDCALL {name}({self.arguments(parameters)}) {{\n'
                 f"    return tanvoro::guarded<{kind}>([&] {{ return tanvoro::{name}({names}); }});\n}}\n"
             )
         return "".join(out)
 
-    def wrapper(self, name: str, call: str, parameters: list[Declared], returns: str) -> str:
+    def wrapper(self, name: str, call: str, parameters: list[Declared], returns: str, scope: str = "") -> str:
+        """A function that hands its arguments on as a block. `scope` stands before the library's own names."""
         kind = CPP_RETURNS.get(returns, returns)
-        value = f"    {call};\n" if returns == "void" else f"    return argument<{kind}>({call});\n"
-        return f"{kind} {name}({self.arguments(parameters)}) {{\n{self.slots(parameters)}{value}}}\n"
+        if parameters:
+            items = ", ".join(f"{scope}slot({d.name})" for d in parameters)
+            block = f"    {scope}Slot arguments[] = {{{items}}};\n"
+        else:
+            block = f"    {scope}Slot *arguments = nullptr;\n"
+        value = f"    {call};\n" if returns == "void" else f"    return {scope}argument<{kind}>({call});\n"
+        return f"{name}({self.arguments(parameters)}) {{\n{block}{value}}}\n"
 
     def export(self, name: str, function: str, parameters: list[Declared], returns: str) -> str:
-        body = self.wrapper(name, f"call({function}, arguments)", parameters, returns)
-        head, rest = body.split("(", 1)
-        kind = head[: -len(name)]
-        rest = rest.replace("Slot ", "tanvoro::Slot ").replace("slot(", "tanvoro::slot(")
-        rest = rest.replace("return argument<", "return tanvoro::argument<").replace("call(", "tanvoro::call(")
-        rest = rest.replace(f"({function},", f"(tanvoro::{function},")
-        return f"TANVORO_API {kind}MSWSTDCALL {name}({rest}"
+        kind = CPP_RETURNS.get(returns, returns)
+        body = self.wrapper(name, f"tanvoro::call(tanvoro::{function}, arguments)", parameters, returns, "tanvoro::")
+        return f"TANVORO_API {kind} MSWSTDCALL {body}"
 
     def exported(self) -> list[Function]:
         return [
@@ -316,14 +344,17 @@ class Tables:
     def export_map(self) -> str:
         names = [f.name for f in self.exported()]
         names += [f"trpc_enum_{e}_get_{what}" for e in self.interface.enumerations for what in ("name", "description")]
-        names += [name for name, _, _, _ in unframed_exports(self.interface)]
+        for family in self.interface.families:
+            names += [name for name, _, _, _ in unframed_exports(family)]
         names.append("trpc_blocking_trpc_enum_TanvoroResult_get_name")
         return "{\nglobal:\n" + "".join(f"    {name};\n" for name in sorted(names)) + "local:\n    *;\n};\n"
 
     def test_calls(self) -> str:
         """For the tests: every exported function, called with the arguments of a block."""
         out = [
-            '#include "test_calls.h"\n\n#include "tables.h"\n#include <tanvoro/tanvoro.h>\n\nnamespace tanvoro {\n\n'
+            '#include "test_calls.h"\n\n'
+            + "".join(f'#include "tables/{family.file}.h"\n' for family in self.interface.families)
+            + "\nnamespace tanvoro {\n\n"
             "static constexpr ExportedCall all[] = {\n"
         ]
         for f in self.exported():
