@@ -37,15 +37,22 @@ Channel::~Channel() {
 }
 
 void Channel::post(const TanvoroConMessage &message, Buffer payload) {
+    {
+        std::lock_guard lock(guard());
+        if (entries_.empty()) return;
+        queue_.push_back({message, std::move(payload)});
+    }
+    if (!settle()) EventLoop::instance().attend(weak_from_this()); // which tries again: no other message may come
+}
+
+bool Channel::settle() {
     std::lock_guard lock(guard());
-    if (entries_.empty()) return;
-    queue_.push_back({message, std::move(payload)});
-    if (delivering_) return;
-    delivering_ = true;
+    if (delivering_ || queue_.empty()) return true;
     try {
         run_on_pool([self = shared_from_this()] { self->deliver(); });
-    } catch (...) {
-        delivering_ = false; // without a thread now, the next message tries again
+        return delivering_ = true;
+    } catch (...) { // no memory, or no more threads to be had
+        return false;
     }
 }
 

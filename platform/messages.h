@@ -2,6 +2,7 @@
 #pragma once
 
 #include "platform/connection.h"
+#include "platform/event_loop.h"
 
 #include <deque>
 #include <map>
@@ -15,10 +16,10 @@ namespace tanvoro {
 /// Callbacks, interests and waiting messages of a connection. A reconnected one takes over those of the connection
 /// before. Messages are delivered one at a time and in order, on a thread that comes when there is something to
 /// deliver and leaves when there is nothing more; so a callback that waits holds up nobody else.
-class Channel : public std::enable_shared_from_this<Channel> {
+class Channel : public Watched, public std::enable_shared_from_this<Channel> {
 public:
     Channel();
-    ~Channel();
+    ~Channel() override;
 
     /// Queues a message. The payload has a NUL behind it.
     void post(const TanvoroConMessage &message, Buffer payload);
@@ -51,6 +52,10 @@ private:
         Buffer payload;
     };
 
+    /// Has a thread deliver what waits. False when there is none to be had now.
+    bool settle() override;
+    void ready(bool) override {}
+    void forsake() noexcept override {}
     void deliver() noexcept;
     void call(std::unique_lock<std::mutex> &lock, Waiting &waiting) noexcept;
 

@@ -92,8 +92,9 @@ bool has_grown(int32_t count, int32_t before, int32_t step) noexcept {
 
 struct ThreadState {
     int32_t ticket_id = -1; // the ticket that the thread works for
-    uint32_t number = 0;    // 0: not numbered yet
-    uint32_t next_id = 0;   // in the thread's block of ids; at the border of one, it has none
+    TicketScope::LateCalls late_calls = TicketScope::LateCalls::Made;
+    uint32_t number = 0;  // 0: not numbered yet
+    uint32_t next_id = 0; // in the thread's block of ids; at the border of one, it has none
 };
 constinit thread_local ThreadState this_thread;
 
@@ -324,20 +325,29 @@ CancelHook::~CancelHook() {
 
 namespace {
 
-/// Carries the cancel of the ticket that the calling thread works for into one that begins.
+bool refuses_late_calls() noexcept {
+    return this_thread.late_calls == TicketScope::LateCalls::Refused;
+}
+
+/// Carries the cancel of the ticket that the calling thread works for into one that begins. Where late calls are
+/// refused, it counts as a cancel of that one itself, which also ends what begins on it only now.
 class CancelFromOutside {
 public:
-    explicit CancelFromOutside(int32_t inner) noexcept : inner_(inner), hook_(-1, carry, this) {
+    explicit CancelFromOutside(int32_t inner) noexcept
+        : inner_(inner), mark_(refuses_late_calls() ? &Ticket::canceled : &Ticket::outer_canceled),
+          hook_(-1, carry, this) {
         if (nb_is_canceled(nullptr)) carry(this);
     }
 
 private:
     static void carry(void *self) noexcept {
-        HeldTicket inner(static_cast<CancelFromOutside *>(self)->inner_);
-        if (inner) inner.cancel(&Ticket::outer_canceled);
+        const auto &outside = *static_cast<CancelFromOutside *>(self);
+        HeldTicket inner(outside.inner_);
+        if (inner) inner.cancel(outside.mark_);
     }
 
     int32_t inner_;
+    bool Ticket::*mark_;
     CancelHook hook_;
 };
 
@@ -407,6 +417,7 @@ int32_t trpc_nb_spawn2(TanvoroNBTicket *record, Work work, const char *name) {
 }
 
 int32_t nb_run(TanvoroNBTicket *record, Work work, const char *name) {
+    if (refuses_late_calls() && nb_is_canceled(nullptr)) return TANVORO_RESULT_CANCELED;
     Ticket own(record, work, name, true);
     const int32_t id = record->ticket_id = enter(own);
     int32_t result;
@@ -614,10 +625,13 @@ int32_t nb_current_ticket() noexcept {
     return this_thread.ticket_id;
 }
 
-TicketScope::TicketScope(int32_t ticket_id) noexcept : before_(std::exchange(this_thread.ticket_id, ticket_id)) {}
+TicketScope::TicketScope(int32_t ticket_id, LateCalls late_calls) noexcept
+    : before_(std::exchange(this_thread.ticket_id, ticket_id)),
+      late_calls_before_(std::exchange(this_thread.late_calls, late_calls)) {}
 
 TicketScope::~TicketScope() {
     this_thread.ticket_id = before_;
+    this_thread.late_calls = late_calls_before_;
 }
 
 // ---- Plain threads

@@ -106,13 +106,20 @@ TANVORO_CORE_API int32_t nb_current_ticket() noexcept;
 /// Makes the calling thread work for another ticket while it lives: a message callback for its subscription.
 class TANVORO_CORE_API TicketScope {
 public:
-    explicit TicketScope(int32_t ticket_id) noexcept;
+    /// What becomes of calls that begin after the ticket's cancel.
+    enum class LateCalls {
+        Made,    // canceled work cleans up with them
+        Refused, // they answer TANVORO_RESULT_CANCELED: a callback has nothing left to do, and must not be held up
+    };
+
+    explicit TicketScope(int32_t ticket_id, LateCalls late_calls = LateCalls::Made) noexcept;
     ~TicketScope();
     TicketScope(const TicketScope &) = delete;
     TicketScope &operator=(const TicketScope &) = delete;
 
 private:
     int32_t before_;
+    LateCalls late_calls_before_;
 };
 
 /// A place in one of a ticket's lists.
