@@ -47,37 +47,35 @@ const char *concrete_default(const TanvoroKey *key) noexcept {
 
 // ---- Events
 
-/// The texts of an attribute event come in the order first, third, second.
-void fill(TanvoroAttrEvent &event, const TanvoroConMessage &message) {
+/// The texts come in the order first, third, second.
+bool read_attribute_event(TanvoroAttrEvent &event, const TanvoroConMessage &message) {
     MessageTexts texts(message);
     event.event_type = message.arg2;
     for (char **text : {&event.str_1, &event.str_3, &event.str_2}) *text = copy_text(texts.next());
+    return true;
 }
 
-/// In a scope event an empty text means that there is none.
-void fill(TanvoroScopeEvent &event, const TanvoroConMessage &message) {
+/// An empty text means that there is none.
+bool read_scope_event(TanvoroScopeEvent &event, const TanvoroConMessage &message) {
     MessageTexts texts(message);
     event.event_type = message.arg2;
     event.int_1 = message.arg3;
     for (char **field : {&event.str_1, &event.str_2, &event.str_3, &event.str_4})
         if (const char *text = texts.next(); *text) *field = copy_text(text);
+    return true;
 }
 
-template <class Event>
-TanvoroResult follow(int32_t code, TanvoroServerHandle *server, const EventCallback<Event> &callback,
-                     TanvoroNBTicket *ticket, const char *function) {
-    Subscription subscription(server, ticket, [&](Subscription &events, const TanvoroConMessage &message) {
-        if (message.code != code) return;
-        EventRecord<Event> event(events);
-        fill(*event.get(), message);
-        if (events.count_event()) callback(event.get());
-    });
-    subscription.ask_for({code});
-    subscription.listen();
-    subscription.report_ready();
-    if (!subscription.wait_for_cancel())
-        std::fprintf(stderr, "trpc_blocking_%s: nb_block_until_canceled failed\n", function);
-    return TANVORO_RESULT_OK;
+void complain_of_end() {
+    std::fputs("trpc_blocking_ATTR_getEvents: nb_block_until_canceled failed\n", stderr);
+}
+
+TanvoroResult follow_attributes(TanvoroServerHandle *server, TanvoroNBTicket *ticket,
+                                const EventCallback<TanvoroAttrEvent> &callback) {
+    return follow_events<TanvoroAttrEvent>(server, ticket, callback,
+                                           {.codes = {message_attribute},
+                                            .read = read_attribute_event,
+                                            .reports_ready = true,
+                                            .complain = complain_of_end});
 }
 
 } // namespace
@@ -155,22 +153,21 @@ TanvoroResult trpc_blocking_ATTR_getKeyDefault(TanvoroSessionHandle *handle, int
 TanvoroResult trpc_blocking_ATTR_getEvents(TanvoroServerHandle *server_handle,
                                            void(MSWSTDCALL *callback)(TanvoroAttrEvent *),
                                            TanvoroNBTicket *nbticket) {
-    return follow(message_attribute, server_handle, EventCallback<TanvoroAttrEvent>(callback), nbticket,
-                  "ATTR_getEvents");
+    return follow_attributes(server_handle, nbticket, callback);
 }
 
 TanvoroResult trpc_blocking_ATTR_getEventsEx(TanvoroServerHandle *server_handle,
                                              void(MSWSTDCALL *callback)(TanvoroAttrEvent *, void *),
                                              void *local_state, TanvoroNBTicket *nbticket) {
-    return follow(message_attribute, server_handle, EventCallback<TanvoroAttrEvent>(callback, local_state),
-                  nbticket, "ATTR_getEvents");
+    return follow_attributes(server_handle, nbticket, {callback, local_state});
 }
 
 TanvoroResult trpc_blocking_ATTR_getScopeEvents(TanvoroServerHandle *server_handle,
                                                 void(MSWSTDCALL *callback)(TanvoroScopeEvent *, void *),
                                                 void *local_state, TanvoroNBTicket *nbticket) {
-    return follow(message_scope, server_handle, EventCallback<TanvoroScopeEvent>(callback, local_state), nbticket,
-                  "ATTR_getScopeEvents");
+    return follow_events<TanvoroScopeEvent>(
+        server_handle, nbticket, {callback, local_state},
+        {.codes = {message_scope}, .read = read_scope_event, .reports_ready = true, .complain = complain_of_end});
 }
 
 } // namespace tanvoro

@@ -1,6 +1,7 @@
 // Print data: what the library does itself. It opens the sessions in which programs hand new jobs to a server,
 // sends their data from memory and from local files, and follows the server's back channel.
 #include "bodies/dl.h"
+#include "api/shared/memory.h"
 #include "api/shared/subscription.h"
 #include "api/shared/transfer.h"
 #include "platform/ticket.h"
@@ -207,18 +208,24 @@ private:
 
 // ---- The back channel
 
-struct ProgramRelease {
-    void operator()(char *block) const noexcept { tanvoro_free(block); }
-};
-/// A block as programs have them, which the call trace shows.
-using ProgramBlock = std::unique_ptr<char, ProgramRelease>;
+/// The event's text is the first one, its data are the bytes behind it.
+bool read_backchannel(TanvoroBackchannelEvent &event, const TanvoroConMessage &message) {
+    MessageTexts texts(message);
+    if (!texts.more()) return false;
+    const std::string text(texts.next());
+    event.text = copy_text(text.substr(0, TANVORO_JOB_ID_MAX - 1).c_str());
+    if (!texts.more()) return true;
+    const auto length = static_cast<int32_t>(texts.left());
+    event.data = static_cast<char *>(tanvoro_calloc(length + 1, 1)); // with a NUL behind them
+    if (!event.data) throw std::bad_alloc();
+    event.data_length = length;
+    std::copy_n(texts.rest(), length, event.data);
+    return true;
+}
 
-/// What is left of a message, with a NUL behind it; NULL when nothing is, or there is no memory.
-ProgramBlock copy_rest(const MessageTexts &texts) noexcept {
-    if (!texts.more()) return nullptr;
-    ProgramBlock copy(static_cast<char *>(tanvoro_calloc(static_cast<int32_t>(texts.left()) + 1, 1)));
-    if (copy) std::copy_n(texts.rest(), texts.left(), copy.get());
-    return copy;
+/// The data are a block as programs have them, which the call trace shows.
+void release_data(TanvoroBackchannelEvent &event) {
+    tanvoro_free(std::exchange(event.data, nullptr));
 }
 
 } // namespace
@@ -308,21 +315,12 @@ TanvoroResult trpc_blocking_DL_readBackchannelEvents(TanvoroServerHandle *server
                                                      void(MSWSTDCALL *callback)(TanvoroBackchannelEvent *, void *),
                                                      void *local_state, TanvoroNBTicket *nbticket) {
     if (!callback) return TANVORO_RESULT_PARAMETER_MAY_NOT_BE_NULL;
-    Subscription subscription(server_handle, nbticket, [&](Subscription &, const TanvoroConMessage &message) {
-        MessageTexts texts(message);
-        if (message.code != message_backchannel || !texts.more()) return;
-        std::string text = texts.next();
-        text.resize(std::min<size_t>(text.size(), TANVORO_JOB_ID_MAX - 1));
-        const ProgramBlock data = copy_rest(texts);
-        const auto length = static_cast<int32_t>(data ? texts.left() : 0);
-        TanvoroBackchannelEvent event = {text.data(), data.get(), length, server_handle};
-        callback(&event, local_state);
-    });
-    subscription.ask_for({message_backchannel});
-    subscription.listen();
-    subscription.report_ready();
-    subscription.wait_for_cancel();
-    return TANVORO_RESULT_OK;
+    return follow_events<TanvoroBackchannelEvent>(server_handle, nbticket, {callback, local_state},
+                                                  {.codes = {message_backchannel},
+                                                   .read = read_backchannel,
+                                                   .reports_ready = true,
+                                                   .counts_events = false,
+                                                   .release = release_data});
 }
 
 } // namespace tanvoro

@@ -274,17 +274,14 @@ TanvoroResult trpc_blocking_FT_getDriveEvents(TanvoroSessionHandle *handle,
                                               void(MSWSTDCALL *callback)(TanvoroFTDriveEvent *, void *),
                                               void *local_state, TanvoroNBTicket *nbticket) {
     if (!callback) return TANVORO_RESULT_PARAMETER_MAY_NOT_BE_NULL;
-    Subscription subscription(handle->server_handle, nbticket,
-                              [&](Subscription &, const TanvoroConMessage &message) {
-                                  if (message.code != message_drive || !message.data) return;
-                                  char *text = message.data_length > 0 ? const_cast<char *>(message.data) : nullptr;
-                                  TanvoroFTDriveEvent event = {text, message.arg2};
-                                  callback(&event, local_state);
-                              });
-    subscription.listen(); // first, so that no event is lost once the server knows of the interest
-    subscription.ask_for({message_drive});
-    subscription.wait_for_cancel();
-    return TANVORO_RESULT_OK;
+    const auto read = [](TanvoroFTDriveEvent &event, const TanvoroConMessage &message) {
+        if (!message.data) return false;
+        event.int_1 = message.arg2;
+        if (message.data_length > 0) event.str_1 = copy_text(message.data);
+        return true;
+    };
+    return follow_events<TanvoroFTDriveEvent>(handle->server_handle, nbticket, {callback, local_state},
+                                              {.codes = {message_drive}, .read = read, .counts_events = false});
 }
 
 } // namespace tanvoro

@@ -1,5 +1,6 @@
 // Attributes against the print server: reading and changing them, the records that carry them, defaults that the
 // library translates, and events.
+#include "connection_fixture.h"
 #include "plain_connection.h"
 #include "platform/attribute_list.h"
 #include "print_server/attr.h"
@@ -673,21 +674,37 @@ TEST(AttributeEvents, GoOnAfterAReconnect) {
     EXPECT_EQ(hearers, 0);
 }
 
-TEST_F(AttributesTest, CallsOfACallbackEndWithTheSubscription) {
+TEST_F(AttributesTest, TheFirstEventIsNotMissed) {
+    for (int i = 0; i < 100; i++) {
+        Ticket ticket;
+        ASSERT_EQ(ATTR_getEvents(handle, nullptr, ticket), TANVORO_RESULT_OK);
+        ASSERT_TRUE(server.wait_for_interest(68757));
+        server.broadcast({.code = 68757});
+        ASSERT_TRUE(ticket.counted(2)) << "the start and the event";
+        EXPECT_EQ(ticket.cancel(), TANVORO_RESULT_CANCELED);
+        program.default_of("media"); // then the server has heard of the end
+    }
+}
+
+TEST_F(AttributesTest, ACallbackEndsWithTheSubscriptionThoughTheServerIsSilent) {
     server.answer("ATTR_getDefault", {.silent = true});
-    static TanvoroSessionHandle *session_of_callback;
-    static std::atomic<TanvoroResult> result;
-    session_of_callback = session;
-    result = TANVORO_RESULT_PENDING;
-    const auto ask = [](TanvoroAttrEvent *) {
-        char *text = nullptr;
-        result = ATTR_getDefault(session_of_callback, 0, "media", &text, nullptr);
+    struct Asked {
+        TanvoroSessionHandle *session;
+        std::vector<TanvoroResult> results = {};
+    } asked = {session};
+    const auto ask_twice = [](TanvoroAttrEvent *, void *state) {
+        for (int i = 0; i < 2; i++) {
+            char *text = nullptr;
+            auto &[session, results] = *static_cast<Asked *>(state);
+            results.push_back(ATTR_getDefault(session, 0, "media", &text, nullptr));
+        }
     };
-    Follower follower([&](TanvoroNBTicket *ticket) { return ATTR_getEvents(handle, ask, ticket); });
-    server.broadcast({.code = 68757});
+    Follower follower([&](TanvoroNBTicket *ticket) { return ATTR_getEventsEx(handle, ask_twice, &asked, ticket); });
+    for (int i = 0; i < 3; i++) server.broadcast({.code = 68757});
     ASSERT_TRUE(server.wait_for_calls("ATTR_getDefault"));
     EXPECT_EQ(follower.end(), TANVORO_RESULT_CANCELED);
-    EXPECT_EQ(result, TANVORO_RESULT_CANCELED);
+    EXPECT_EQ(asked.results, std::vector<TanvoroResult>(2, TANVORO_RESULT_CANCELED)) << "those of the first event";
+    EXPECT_EQ(server.received("ATTR_getDefault").size(), 1u);
 }
 
 TEST_F(AttributesTest, EventsCanBeKept) {

@@ -11,6 +11,7 @@
 #include <cstdlib>
 #include <new>
 #include <openssl/crypto.h>
+#include <semaphore>
 #include <sys/wait.h>
 #include <unistd.h>
 
@@ -176,6 +177,94 @@ TEST(OutOfMemory, FailsCallsAndNothingElse) {
         EXPECT_GT(failures, 0);
         EXPECT_EQ(visit(server.port()), TANVORO_RESULT_OK);
     }
+}
+
+/// A program whose job events do not all find memory.
+class JobsWithLittleMemory : public testing::Test {
+protected:
+    JobsWithLittleMemory() {
+        others_get_theirs = true;
+        openssl_too = false;
+    }
+
+    /// Runs the work again and again, each time on a new connection and with another block refused, until none is.
+    template <class Work>
+    void refuse_each_block(Work work) {
+        for (int blocks = 0; !HasFailure(); blocks++) {
+            blocks_refused = 0;
+            ASSERT_EQ(INIT_connectToNonStandardServer("127.0.0.1", "operator", "secret", nullptr, server.port(), -1,
+                                                      10, &handle, nullptr),
+                      TANVORO_RESULT_OK);
+            ASSERT_EQ(JOBM_openSession(&handle, &session, nullptr), TANVORO_RESULT_OK);
+            char *place = job;
+            int32_t count = 1;
+            ASSERT_EQ(JOBM_getJobList(&session, 0, 1, &place, &count, nullptr), TANVORO_RESULT_OK);
+            work(blocks);
+            ASSERT_EQ(INIT_disconnectFromServer(&handle, nullptr), TANVORO_RESULT_OK);
+            if (blocks_refused == 0) break;
+        }
+    }
+
+    const ServerProcess server;
+    TanvoroServerHandle handle;
+    TanvoroSessionHandle session;
+    char job[TANVORO_JOB_ID_MAX] = "";
+};
+
+TEST_F(JobsWithLittleMemory, AWaitThatLosesAnEventFails) {
+    int failures = 0;
+    refuse_each_block([&](int blocks) {
+        char id[TANVORO_JOB_ID_MAX] = "";
+        blocks_left = blocks;
+        const TanvoroResult result =
+            JOBM_performActionAndWaitForNewJobID(&session, TANVORO_JOBACTION_DUPLICATE, job, id, nullptr);
+        blocks_left = INT32_MAX;
+        failures += result != TANVORO_RESULT_OK;
+        EXPECT_TRUE(result != TANVORO_RESULT_OK || *id) << blocks;
+    });
+    EXPECT_GT(failures, 0);
+}
+
+TEST_F(JobsWithLittleMemory, ASubscriberThatLosesAnEventLearnsOfIt) {
+    struct Events {
+        std::binary_semaphore first{0}, all_sent{0};
+        std::atomic<int> count{0};
+        int blocks = 0;
+    };
+    const auto receive = [](TanvoroJobEvent *, void *state) {
+        auto &events = *static_cast<Events *>(state);
+        if (++events.count != 1) return;
+        events.first.release();
+        events.all_sent.acquire();
+        blocks_left = events.blocks; // from the next event on
+    };
+    int lost = 0;
+    refuse_each_block([&](int blocks) {
+        Events events;
+        events.blocks = blocks;
+        TanvoroNBTicket ticket = {-1, nullptr};
+        ASSERT_EQ(JOBM_getEventsEx(&session, false, receive, &events, &ticket), TANVORO_RESULT_OK);
+        ASSERT_EQ(NB_waitForProgress(&ticket, 0.1f, 1), TANVORO_RESULT_OK);
+        for (const char *title : {"one", "two"}) {
+            ASSERT_EQ(JOBM_setJobAttribute(&session, job, "title", title, nullptr), TANVORO_RESULT_OK);
+            if (*title == 'o') events.first.acquire();
+        }
+        int32_t jobs = 0; // its answer comes behind the second event
+        ASSERT_EQ(JOBM_getNumJobs(&session, &jobs, nullptr), TANVORO_RESULT_OK);
+        events.all_sent.release();
+        TanvoroResult result = TANVORO_RESULT_PENDING;
+        while (events.count < 2 && result == TANVORO_RESULT_PENDING) {
+            usleep(100);
+            ASSERT_EQ(NB_checkTicket(&ticket, nullptr, nullptr, &result), TANVORO_RESULT_OK);
+        }
+        blocks_left = INT32_MAX;
+        if (events.count < 2) {
+            EXPECT_EQ(result, TANVORO_RESULT_OUT_OF_MEMORY) << blocks;
+            ++lost;
+        }
+        NB_cancel_block_destroy(&ticket);
+    });
+    EXPECT_GT(lost, 0);
 }
 
 } // namespace

@@ -4,7 +4,7 @@
 //
 //     the ticket's worker thread                  the connection's message thread
 //     ──────────────────────────                  ───────────────────────────────
-//     asks for the messages and listens    ──▶    a job message has come: waits at the gate
+//     listens and asks for the messages    ──▶    a job message has come: waits at the gate
 //     reads the job list, page by page,
 //     and delivers it                                   ┊  (more messages queue up behind)
 //     opens the gate                       ──▶    delivers the event, and from now on each as it comes
@@ -24,6 +24,7 @@
 
 #include <array>
 #include <latch>
+#include <optional>
 
 namespace tanvoro {
 
@@ -115,22 +116,32 @@ int32_t deliver_page(const Callback &program, TanvoroSessionHandle *session, int
     int32_t count = page_size;
     const TanvoroResult result =
         JOBM_getJobListWithAttributes(session, skip, page_size, places.data(), &jobs.records, &count, nullptr);
-    if (result != TANVORO_RESULT_OK || !jobs.records) return 0;
+    if (!fetched(result) || !jobs.records) return 0;
     jobs.count = count;
     for (int32_t i = 0; i < count; i++) deliver(program, session->server_handle, places[i], jobs.records[i]);
     return count;
 }
 
-/// Delivers every job, and an event without one as the end. The list is locked, so that jobs which come and go
-/// meanwhile do not shift its pages.
+/// Keeps the list as it is, so that jobs which come and go meanwhile do not shift its pages.
+class ListLock {
+public:
+    explicit ListLock(TanvoroSessionHandle *session) : session_(session) { JOBM_lockJobList(session, nullptr); }
+    ~ListLock() { JOBM_unlockJobList(session_, nullptr); }
+    ListLock(const ListLock &) = delete;
+    ListLock &operator=(const ListLock &) = delete;
+
+private:
+    TanvoroSessionHandle *session_;
+};
+
+/// Delivers every job, and an event without one as the end.
 void deliver_list(const Callback &program, TanvoroServerHandle *server) {
-    if (JobSession session(server); session) {
-        JOBM_lockJobList(session.get(), nullptr);
+    if (JobSession session(server); fetched(session.result())) {
+        const ListLock lock(session.get());
         int32_t jobs = 0, delivered = 0, page = 1;
-        if (JOBM_getNumJobs(session.get(), &jobs, nullptr) != TANVORO_RESULT_OK) jobs = 0;
+        if (!fetched(JOBM_getNumJobs(session.get(), &jobs, nullptr))) jobs = 0;
         for (; page > 0 && delivered < jobs; delivered += page)
             page = deliver_page(program, session.get(), delivered);
-        JOBM_unlockJobList(session.get(), nullptr);
     }
     deliver(program, server, nullptr, nullptr);
 }
@@ -153,8 +164,8 @@ bool replace_job(const Callback &program, const TanvoroJobEvent &change) {
     program(&event);
 
     TanvoroAttributes *attributes = nullptr;
-    if (JobSession session(change.server_handle); session)
-        JOBM_getJobAttributes(session.get(), id, &attributes, nullptr);
+    JobSession session(change.server_handle);
+    if (fetched(session.result())) fetched(JOBM_getJobAttributes(session.get(), id, &attributes, nullptr));
     const RecordOwner<TanvoroAttributes> owner(attributes);
     event.event_type = TANVORO_JOBEVENTTYPE_NEW_JOB;
     event.job_id = const_cast<char *>(id);
@@ -175,27 +186,33 @@ public:
         Subscription subscription(
             session_->server_handle, ticket,
             [this](Subscription &events, const TanvoroConMessage &message) { receive(events, message); });
+        std::optional<Opening> gate(gate_); // the subscription cannot end while a message waits there
         subscription.ask_for({message_deleted});
         const SelectionOnServer selection(session_, selection_);
         subscription.ask_for({message_new_job, change_, message_page_printed, message_rip_progress,
                               message_raster_progress, message_redirect_start, message_redirect_end,
                               message_page_committed, message_document_page});
-        subscription.listen();
-        {
-            const Opening opening{gate_};
-            if (with_list) deliver_list(program_, session_->server_handle);
-        }
+        if (with_list) deliver_list(program_, session_->server_handle);
+        gate.reset();
         subscription.report_ready();
-        if (!subscription.wait_for_cancel())
+        const TanvoroResult result = subscription.wait_for_cancel();
+        if (result != TANVORO_RESULT_OK)
             tanvoro_trace("trpc_blocking_JOBM_getEvents: nb_block_until_canceled failed\n");
         subscription.stop_listening();
-        return TANVORO_RESULT_OK;
+        return result;
     }
 
 private:
-    struct Opening {
-        std::latch &gate;
-        ~Opening() { gate.count_down(); }
+    /// Opens the gate in its end, whatever becomes of the list.
+    class Opening {
+    public:
+        explicit Opening(std::latch &gate) noexcept : gate_(gate) {}
+        ~Opening() { gate_.count_down(); }
+        Opening(const Opening &) = delete;
+        Opening &operator=(const Opening &) = delete;
+
+    private:
+        std::latch &gate_;
     };
 
     void receive(Subscription &events, const TanvoroConMessage &message) {

@@ -16,7 +16,7 @@ using Event = TanvoroJobEvent;
 using Attributes = RecordOwner<TanvoroAttributes>;
 
 Attributes copy(AttributeList list) {
-    return Attributes(copy_record(list.get()));
+    return own_copy(list.get());
 }
 
 /// What a message has behind the job's id.

@@ -12,12 +12,14 @@
 //     ends the watch              ──▶    stops listening           ──▶    no event is being looked at
 //
 // The watch's ticket is all that they wait on. What the message thread finds out is read only after the watch has
-// ended, and so needs no lock. The caller's cancel ends its own waits, and thereby the watch; a lost connection
+// ended, and so needs no lock. An event that is lost for want of memory may have been the outcome, so it ends the
+// watch too, with a failure. The caller's cancel ends its own waits, and thereby the watch; a lost connection
 // brings no more events, so the caller looks for that now and then. Ripping a job watches it twice: for the job
 // that the rip creates, and for the end of the rip when there is none.
 #include "api/init/server_handle.h"
 #include "api/shared/memory.h"
 #include "api/shared/pause.h"
+#include "api/shared/subscription.h"
 #include "api/shared/text.h"
 #include "bodies/jobm.h"
 #include "platform/attribute_list.h"
@@ -71,7 +73,9 @@ public:
             }
             if (std::exchange(last_moment, soon_over_.load())) return TANVORO_RESULT_OK;
         }
-        return result_so_far() == TANVORO_RESULT_PENDING ? TANVORO_RESULT_CANCELED : TANVORO_RESULT_OK;
+        const TanvoroResult end = result_so_far();
+        if (end == TANVORO_RESULT_PENDING) return TANVORO_RESULT_CANCELED;
+        return end == TANVORO_RESULT_CANCELED ? failure_ : end; // else the subscription has lost an event
     }
 
 private:
@@ -83,7 +87,12 @@ private:
 
     static void MSWSTDCALL receive(TanvoroJobEvent *event, void *watch) {
         auto &self = *static_cast<Watch *>(watch);
-        const Verdict verdict = self.look_(*event);
+        Verdict verdict = Verdict::Over;
+        try {
+            verdict = self.look_(*event);
+        } catch (...) { // this event may have been the outcome
+            self.failure_ = result_of_exception();
+        }
         if (verdict == Verdict::SoonOver) self.soon_over_ = true;
         if (verdict == Verdict::Over) NB_cancel(&self.ticket_);
     }
@@ -92,6 +101,7 @@ private:
     const Look look_;
     TanvoroNBTicket ticket_ = {-1, nullptr};
     bool started_ = false;
+    TanvoroResult failure_ = TANVORO_RESULT_OK; // belongs to the message thread until the watch has ended
     std::atomic<bool> soon_over_{false};
 };
 
@@ -119,7 +129,7 @@ bool has_no_pages(TanvoroSessionHandle *session, const char *job_id) {
     const TanvoroResult result = JOBM_getJobAttribute(session, job_id, "num pages", &text, nullptr);
     const BlockOwner<char> owner(text);
     int32_t pages = 0;
-    return result == TANVORO_RESULT_OK && read_number(text, pages) && pages == 0;
+    return fetched(result) && read_number(text, pages) && pages == 0;
 }
 
 /// Looks for the job that an action makes of another one, and for signs that there will be none.

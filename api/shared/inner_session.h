@@ -10,20 +10,21 @@ namespace tanvoro {
 template <auto Open, auto Close>
 class InnerSession {
 public:
-    explicit InnerSession(TanvoroServerHandle *server)
-        : open_(Open(server, &handle_, nullptr) == TANVORO_RESULT_OK) {}
+    explicit InnerSession(TanvoroServerHandle *server) : result_(Open(server, &handle_, nullptr)) {}
     ~InnerSession() {
-        if (open_) Close(&handle_, nullptr);
+        if (*this) Close(&handle_, nullptr);
     }
     InnerSession(const InnerSession &) = delete;
     InnerSession &operator=(const InnerSession &) = delete;
 
-    explicit operator bool() const noexcept { return open_; }
+    explicit operator bool() const noexcept { return result_ == TANVORO_RESULT_OK; }
+    /// What the server answered to the opening.
+    TanvoroResult result() const noexcept { return result_; }
     TanvoroSessionHandle *get() noexcept { return &handle_; }
 
 private:
     TanvoroSessionHandle handle_{};
-    bool open_;
+    TanvoroResult result_;
 };
 
 using JobSession = InnerSession<JOBM_openSession, JOBM_closeSession>;

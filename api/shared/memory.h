@@ -44,6 +44,15 @@ inline char *copy_text(const char *text) {
     return copy;
 }
 
+/// A copy of a record for the library's own use, such as a selection that the program may release meanwhile; NULL
+/// for NULL.
+template <class T>
+RecordOwner<T> own_copy(const T *record) {
+    RecordOwner<T> copy(copy_record(record));
+    if (record && !copy) throw std::bad_alloc();
+    return copy;
+}
+
 /// The result of a call whose answer is a count. A negative count is a failure, which stays in the place too.
 inline TanvoroResult store_count(int32_t count, int32_t *place) noexcept {
     if (place) *place = count;

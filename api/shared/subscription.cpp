@@ -1,15 +1,20 @@
 #include "api/shared/subscription.h"
 
-#include "platform/ticket.h"
-#include "platform/trace.h"
+#include "call/function.h"
 
 #include <algorithm>
-#include <new>
 
 namespace tanvoro {
 
 Subscription::Subscription(TanvoroServerHandle *server, TanvoroNBTicket *ticket, Handler handler)
-    : server_(server), ticket_(ticket), handler_(std::move(handler)) {}
+    : server_(server), ticket_(ticket), handler_(std::move(handler)), hook_(ticket->ticket_id, cancel, this) {
+    if (nb_is_canceled(ticket)) cancel(this); // perhaps from further out and before, which the hook misses
+    int32_t connection;
+    do { // again when a reconnect has just given the connection another number
+        connection = uid();
+    } while (con_add_callback(connection, receive, this) != 0 && connection != uid());
+    listening_ = true;
+}
 
 Subscription::~Subscription() {
     stop_listening();
@@ -24,18 +29,10 @@ int32_t Subscription::uid() const noexcept {
     return read_shared(server_->uid);
 }
 
-void Subscription::ask_for(std::initializer_list<int32_t> codes) {
+void Subscription::ask_for(const std::vector<int32_t> &codes) {
     codes_.reserve(codes_.size() + codes.size());
     con_set_interests(uid(), codes);
-    codes_.insert(codes_.end(), codes);
-}
-
-void Subscription::listen() {
-    listening_ = true;
-    int32_t connection;
-    do { // again when a reconnect has just given the connection another number
-        connection = uid();
-    } while (con_add_callback(connection, receive, this) != 0 && connection != uid());
+    codes_.insert(codes_.end(), codes.begin(), codes.end());
 }
 
 void Subscription::stop_listening() noexcept {
@@ -46,21 +43,34 @@ void Subscription::report_ready() {
     nb_update_progress(ticket_, 0.1f, 1);
 }
 
-bool Subscription::wait_for_cancel() {
-    return nb_block_until_canceled(ticket_) == 0;
+TanvoroResult Subscription::wait_for_cancel() noexcept {
+    result_.wait(TANVORO_RESULT_PENDING);
+    return result_;
 }
 
 bool Subscription::count_event() {
     return nb_update_progress(ticket_, 0.0f, 1) == 0;
 }
 
+/// The first end holds.
+void Subscription::end(TanvoroResult result) noexcept {
+    TanvoroResult pending = TANVORO_RESULT_PENDING;
+    if (result_.compare_exchange_strong(pending, result)) result_.notify_all();
+}
+
+void Subscription::cancel(void *subscription) noexcept {
+    static_cast<Subscription *>(subscription)->end(TANVORO_RESULT_OK);
+}
+
 void Subscription::receive(TanvoroConMessage *message, void *subscription) noexcept {
     auto &self = *static_cast<Subscription *>(subscription);
-    const TicketScope scope(self.ticket_->ticket_id);
+    if (self.result_ != TANVORO_RESULT_PENDING) return;
+    const TicketScope scope(self.ticket_->ticket_id, TicketScope::LateCalls::Refused);
     try {
         self.handler_(self, *message);
-    } catch (...) { // out of memory, or a callback of the program's that throws: this event is lost
+    } catch (...) {
         tanvoro_trace("an event of message code %d could not be delivered\n", message->code);
+        self.end(result_of_exception());
     }
 }
 

@@ -1,41 +1,49 @@
 // Event subscriptions: a program's callback gets the server's messages of some codes, as records, until the ticket
-// of the subscription is canceled. Every family with events uses this one. A family says which codes it wants and
-// turns a message into its record:
+// of the subscription is canceled. Every family with events uses follow_events(), and gives what is its own: the
+// codes, the function that fills the record, and what differs from the usual course.
 //
-//     TanvoroResult trpc_blocking_LP_getEvents(TanvoroSessionHandle *handle, void (*callback)(TanvoroLpEvent *),
-//                                              TanvoroNBTicket *nbticket) {
-//         const EventCallback<TanvoroLpEvent> program(callback);
-//         Subscription subscription(handle->server_handle, nbticket,
-//                                   [&](Subscription &events, const TanvoroConMessage &message) {
-//             if (message.code != lp_event) return;
-//             EventRecord<TanvoroLpEvent> event(events);
-//             event->lp_name = copy_text(message.data);
-//             if (events.count_event()) program(event.get());
-//         });
-//         subscription.ask_for({lp_event});
-//         subscription.listen();
-//         subscription.wait_for_cancel();
-//         return TANVORO_RESULT_OK;
+//     TanvoroResult trpc_blocking_LP_getEventsEx(TanvoroSessionHandle *handle,
+//                                                void(MSWSTDCALL *callback)(TanvoroLpEvent *, void *),
+//                                                void *local_state, TanvoroNBTicket *nbticket) {
+//         const auto read = [&](TanvoroLpEvent &event, const TanvoroConMessage &message) {
+//             event.event_type = message.arg2;
+//             event.lp_name = copy_text(MessageTexts(message).next());
+//             if (message.arg2 == TANVORO_LPEVENTTYPE_DELETED) return true;
+//             return fetched(LP_getAttributes(handle, event.lp_name, &event.attributes, nullptr)) &&
+//                    event.attributes;
+//         };
+//         return follow_events<TanvoroLpEvent>(handle->server_handle, nbticket, {callback, local_state},
+//                                              {.codes = {lp_event}, .read = read});
 //     }
+//
+// A subscription leaves nothing out. An event that cannot be delivered, because there is no memory for it, ends the
+// subscription, whose result says why: the program knows then that it has to look at the server anew.
 #pragma once
 
 #include "platform/connection.h"
 #include "platform/owner.h"
+#include "platform/ticket.h"
 #include "platform/trace.h"
 
+#include <algorithm>
+#include <atomic>
 #include <functional>
-#include <initializer_list>
+#include <new>
 #include <vector>
 
 namespace tanvoro {
 
+/// The steps of a subscription, for a family that does more between them than follow_events() lets it. The order of
+/// the steps is fixed: who listens only after the server was asked misses what arrives in between.
 class Subscription {
 public:
     /// Turns a message into an event. It gets every message of the connection, also those that others asked for,
     /// one at a time and on the connection's message thread. The calls that it makes belong to the subscription's
-    /// ticket, so that a cancel ends them.
+    /// ticket: a cancel ends them, and none begins afterwards. Nor does the handler get another message then. An
+    /// exception means that an event is lost.
     using Handler = std::function<void(Subscription &, const TanvoroConMessage &)>;
 
+    /// From now on the handler gets messages.
     Subscription(TanvoroServerHandle *server, TanvoroNBTicket *ticket, Handler handler);
     /// Ends the subscription.
     ~Subscription();
@@ -43,13 +51,11 @@ public:
     Subscription &operator=(const Subscription &) = delete;
 
     /// Asks the server for messages of these codes, in this order.
-    void ask_for(std::initializer_list<int32_t> codes);
-    /// From now on the handler gets messages.
-    void listen();
+    void ask_for(const std::vector<int32_t> &codes);
     /// Counts one on the ticket, which tells whoever watches it that the subscription stands.
     void report_ready();
-    /// Returns when the ticket is canceled; false when the wait failed, which ends the subscription too.
-    bool wait_for_cancel();
+    /// Returns when the ticket is canceled: TANVORO_RESULT_OK; or when an event is lost: the reason.
+    TanvoroResult wait_for_cancel() noexcept;
     /// The handler gets no further message and does not run any more.
     void stop_listening() noexcept;
 
@@ -59,14 +65,25 @@ public:
 
 private:
     int32_t uid() const noexcept;
+    void end(TanvoroResult result) noexcept;
     static void receive(TanvoroConMessage *message, void *subscription) noexcept;
+    static void cancel(void *subscription) noexcept;
 
     TanvoroServerHandle *server_;
     TanvoroNBTicket *ticket_;
     Handler handler_;
     std::vector<int32_t> codes_;
     bool listening_ = false;
+    std::atomic<TanvoroResult> result_{TANVORO_RESULT_PENDING}; // until the subscription is over
+    CancelHook hook_;
 };
+
+/// The answer of a call that reads more about an event: whether it has come. Without memory for it the event is
+/// lost.
+inline bool fetched(TanvoroResult result) {
+    if (result == TANVORO_RESULT_OUT_OF_MEMORY) throw std::bad_alloc();
+    return result == TANVORO_RESULT_OK;
+}
 
 /// A program's callback for events, with or without a state of the program's. It may be NULL: then events are only
 /// counted.
@@ -76,7 +93,7 @@ public:
     using Plain = void(MSWSTDCALL *)(Event *event);
     using WithState = void(MSWSTDCALL *)(Event *event, void *local_state);
 
-    explicit EventCallback(Plain callback) noexcept : plain_(callback) {}
+    EventCallback(Plain callback) noexcept : plain_(callback) {}
     EventCallback(WithState callback, void *local_state) noexcept : with_state_(callback), state_(local_state) {}
 
     /// A callback that throws has had its event, and gets the next one.
@@ -116,6 +133,52 @@ public:
 private:
     Event event_{};
 };
+
+/// What a family says of its events.
+template <class Event>
+struct EventStream {
+    /// What the server is asked for, in this order.
+    std::vector<int32_t> codes;
+    /// Fills the record, which is empty but for its server handle, from a message of these codes. False: no event
+    /// comes of it. Here a family decides what becomes of an event whose details cannot be read.
+    std::function<bool(Event &event, const TanvoroConMessage &message)> read;
+
+    /// A call that has the server begin. It is made when its first message can be received; when it fails, so does
+    /// the subscription.
+    std::function<TanvoroResult()> request = {};
+    bool reports_ready = false; // counts one on the ticket when the subscription stands
+    bool counts_events = true;  // on the ticket
+    bool last_event = false;    // an event that meets the cancel is still delivered
+    /// Gives back, before the record is released, what the call trace has to show.
+    void (*release)(Event &event) = nullptr;
+    /// Sees the messages that others of the connection asked for.
+    void (*foreign)(const TanvoroConMessage &message) = nullptr;
+    /// Says in the trace or on standard error that the subscription ends without having been canceled.
+    void (*complain)() = nullptr;
+};
+
+/// Delivers the events until the ticket is canceled.
+template <class Event>
+TanvoroResult follow_events(TanvoroServerHandle *server, TanvoroNBTicket *ticket,
+                            const EventCallback<Event> &program, const EventStream<Event> &stream) {
+    Subscription subscription(server, ticket, [&](Subscription &events, const TanvoroConMessage &message) {
+        if (std::ranges::find(stream.codes, message.code) == stream.codes.end()) {
+            if (stream.foreign) stream.foreign(message);
+            return;
+        }
+        EventRecord<Event> event(events);
+        if (!stream.read(*event.get(), message)) return;
+        if (!stream.counts_events || events.count_event() || stream.last_event) program(event.get());
+        if (stream.release) stream.release(*event.get());
+    });
+    subscription.ask_for(stream.codes);
+    const TanvoroResult requested = stream.request ? stream.request() : TANVORO_RESULT_OK;
+    if (requested != TANVORO_RESULT_OK) return requested;
+    if (stream.reports_ready) subscription.report_ready();
+    const TanvoroResult result = subscription.wait_for_cancel();
+    if (result != TANVORO_RESULT_OK && stream.complain) stream.complain();
+    return result;
+}
 
 /// The NUL-terminated texts of a message's payload, one after another. Nothing is read behind its end.
 class MessageTexts {
