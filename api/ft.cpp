@@ -2,6 +2,7 @@
 // server's drives.
 #include "bodies/ft.h"
 #include "api/shared/memory.h"
+#include "api/shared/newer_call.h"
 #include "api/shared/subscription.h"
 #include "api/shared/transfer.h"
 #include "platform/trace.h"
@@ -33,13 +34,13 @@ bool reached_by_old_calls(int64_t offset) noexcept {
 }
 
 TanvoroResult remote_length(TanvoroSessionHandle *handle, const char *name, int64_t &length) {
-    TanvoroResult result = FT_getFileLength64(handle, name, &length, nullptr);
-    if (result == TANVORO_RESULT_FUNCTION_NOT_AVAILABLE) {
-        int32_t short_length = 0;
-        result = FT_getFileLength(handle, name, &short_length, nullptr);
-        length = short_length;
-    }
-    return result;
+    return newer_or_older([&] { return FT_getFileLength64(handle, name, &length, nullptr); },
+                          [&] {
+                              int32_t short_length = 0;
+                              const TanvoroResult result = FT_getFileLength(handle, name, &short_length, nullptr);
+                              length = short_length;
+                              return result;
+                          });
 }
 
 // ---- Uploads
