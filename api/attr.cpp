@@ -87,9 +87,10 @@ TanvoroResult trpc_blocking_ATTR_getBinaryDefaults(TanvoroSessionHandle *handle,
     if (num_keys < 1) return TANVORO_RESULT_BAD_PARAM;
     if (!keys) return TANVORO_RESULT_PARAMETER_MAY_NOT_BE_NULL;
 
-    TextList defaults;
+    int32_t count = 0;
+    TextList defaults(count);
     const TanvoroResult result =
-        ATTR_getMultipleDefaults(handle, device_index, keys, &defaults.texts, num_keys, &defaults.count, nullptr);
+        ATTR_getMultipleDefaults(handle, device_index, keys, &defaults.texts, num_keys, &count, nullptr);
     if (result != TANVORO_RESULT_OK) return result;
 
     BlockOwner<uint8_t> states(static_cast<uint8_t *>(tanvoro_core_malloc(static_cast<size_t>(num_keys))));
@@ -110,9 +111,10 @@ TanvoroResult trpc_blocking_ATTR_setBinaryDefaults(TanvoroSessionHandle *handle,
     if (num_keys < 1) return TANVORO_RESULT_BAD_PARAM;
     if (!keys || !values) return TANVORO_RESULT_PARAMETER_MAY_NOT_BE_NULL;
 
-    TextList defaults;
+    int32_t count = 0;
+    TextList defaults(count);
     const TanvoroResult result =
-        ATTR_getMultipleDefaults(handle, device_index, keys, &defaults.texts, num_keys, &defaults.count, nullptr);
+        ATTR_getMultipleDefaults(handle, device_index, keys, &defaults.texts, num_keys, &count, nullptr);
     if (result != TANVORO_RESULT_OK) return result;
 
     std::vector<char *> words(static_cast<size_t>(num_keys));
@@ -130,23 +132,19 @@ TanvoroResult trpc_blocking_ATTR_setBinaryDefaults(TanvoroSessionHandle *handle,
 TanvoroResult trpc_blocking_ATTR_getKeyDefault(TanvoroSessionHandle *handle, int32_t device_index, const char *key,
                                                char **value, TanvoroNBTicket *) {
     if (!key) return TANVORO_RESULT_PARAMETER_MAY_NOT_BE_NULL;
-    char *text = nullptr;
-    const TanvoroResult result = trpc_blocking_ATTR_getDefault(handle, device_index, key, &text, nullptr);
-    BlockOwner<char> answer(text);
+    Returned<char> answer, concrete;
+    const TanvoroResult result = trpc_blocking_ATTR_getDefault(handle, device_index, key, &answer.value, nullptr);
     if (result != TANVORO_RESULT_OK) return result;
 
-    if (equal(text, any_value)) {
-        TanvoroKey *description = nullptr;
-        char *scopes = nullptr;
-        const TanvoroResult found =
-            trpc_blocking_ATTR_getAttributeKey(handle, device_index, key, &description, &scopes, nullptr);
-        const RecordOwner<TanvoroKey> owned_description(description);
-        const BlockOwner<char> owned_scopes(scopes);
-        const bool range = found == TANVORO_RESULT_OK && scopes && std::strstr(scopes, "qvzrange");
-        if (const char *concrete = range ? concrete_default(description) : nullptr)
-            answer.reset(copy_text(concrete));
+    if (equal(answer.value, any_value)) {
+        Returned<TanvoroKey> description;
+        Returned<char> scopes;
+        const TanvoroResult found = trpc_blocking_ATTR_getAttributeKey(handle, device_index, key,
+                                                                       &description.value, &scopes.value, nullptr);
+        const bool range = found == TANVORO_RESULT_OK && scopes.value && std::strstr(scopes.value, "qvzrange");
+        if (range) concrete.value = copy_text(concrete_default(description.value));
     }
-    if (value) *value = answer.release();
+    if (value) *value = concrete.value ? concrete.release() : answer.release();
     return TANVORO_RESULT_OK;
 }
 

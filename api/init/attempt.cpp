@@ -264,11 +264,11 @@ void Attempt::find_auth_id() {
     trace_debug("process_connection_username: calling AUTH_getAuthIDEx: typei=[ %d ]  domain_name=[ %s ]  "
                 "user_id=[ %s ]\n",
                 kind, domain.c_str(), user.c_str());
-    char *auth_id = nullptr;
+    Returned<char> answer;
     TanvoroAuthType type = TANVORO_AUTH_TYPE_NONE;
     const TanvoroResult result = AUTH_getAuthIDEx(&server_, user.c_str(), has_domain ? domain.c_str() : nullptr,
-                                                  kind, nullptr, &auth_id, &type, nullptr);
-    const BlockOwner<char> owner(auth_id);
+                                                  kind, nullptr, &answer.value, &type, nullptr);
+    const char *auth_id = answer.value;
     if (result != TANVORO_RESULT_OK)
         tanvoro_trace("process_connection_username: AUTH_getAuthIDEx: result=[ %d ]\n", result);
     else if (auth_id)

@@ -44,9 +44,9 @@ TanvoroResult verify_domain_login(const char *login, const char *password, bool 
 
 TanvoroResult find_domain_user(TanvoroServerHandle &server, const char *login, std::string &auth_id) {
     const DomainLogin parts(login);
-    char *name = nullptr;
-    AUTH_setLdapName(&server, parts.user.c_str(), parts.domain.c_str(), &name, nullptr);
-    const BlockOwner<char> owner(name);
+    Returned<char> answer;
+    AUTH_setLdapName(&server, parts.user.c_str(), parts.domain.c_str(), &answer.value, nullptr);
+    const char *name = answer.value;
     if (!name) return TANVORO_RESULT_ACCESS_DENIED;
     auth_id = name;
     const TanvoroResult result = AUTH_validateUser(&server, name, nullptr);

@@ -43,11 +43,10 @@ bool passes_self_test() {
     const InProcessFunction test = trpc_lpc_lookup("trpc_server_lpc_test");
     if (!test) return false;
     constexpr Procedure procedure = {.name = "trpc_server_lpc_test", .family = nullptr};
-    char *answer = nullptr;
-    const Slot arguments[] = {slot(&answer)};
+    Returned<char> answer;
+    const Slot arguments[] = {slot(&answer.value)};
     test(procedure, arguments);
-    const BlockOwner<char> owner(answer);
-    return answer && std::strcmp(answer, lpc_self_test_answer) == 0;
+    return answer.value && std::strcmp(answer.value, lpc_self_test_answer) == 0;
 }
 
 template <class T>

@@ -58,9 +58,8 @@ bool opens_sessions(TanvoroServerHandle &server) {
 }
 
 bool has_server_info(TanvoroServerHandle &server) {
-    TanvoroServerInfo *info = nullptr;
-    const TanvoroResult result = SERVER_getInfo(&server, &info, nullptr);
-    const RecordOwner<TanvoroServerInfo> owner(info);
+    Returned<TanvoroServerInfo> info;
+    const TanvoroResult result = SERVER_getInfo(&server, &info.value, nullptr);
     if (result != TANVORO_RESULT_OK) tanvoro_trace("FULLTRPC: SERVER_getInfo missing\n");
     return result == TANVORO_RESULT_OK;
 }
@@ -72,11 +71,10 @@ bool is_excluded(const TanvoroDeviceInfo *device) noexcept {
 }
 
 bool has_device(TanvoroServerHandle &server) {
-    TanvoroDeviceInfo *info = nullptr;
-    const TanvoroResult result = DEV_getInfo(&server, 0, &info, nullptr);
-    const RecordOwner<TanvoroDeviceInfo> owner(info);
+    Returned<TanvoroDeviceInfo> info;
+    const TanvoroResult result = DEV_getInfo(&server, 0, &info.value, nullptr);
     if (result != TANVORO_RESULT_OK) tanvoro_trace("FULLTRPC: DEV_getInfo missing\n");
-    return result == TANVORO_RESULT_OK && !is_excluded(info);
+    return result == TANVORO_RESULT_OK && !is_excluded(info.value);
 }
 
 bool is_full_server(TanvoroServerHandle &server) {

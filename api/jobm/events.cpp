@@ -112,12 +112,11 @@ int32_t deliver_page(const Callback &program, TanvoroSessionHandle *session, int
     std::array<char[TANVORO_JOB_ID_MAX], page_size> ids{};
     std::array<char *, page_size> places;
     std::ranges::copy(ids, places.begin());
-    RecordList<TanvoroAttributes> jobs;
     int32_t count = page_size;
+    RecordList<TanvoroAttributes> jobs(count);
     const TanvoroResult result =
         JOBM_getJobListWithAttributes(session, skip, page_size, places.data(), &jobs.records, &count, nullptr);
     if (!fetched(result) || !jobs.records) return 0;
-    jobs.count = count;
     for (int32_t i = 0; i < count; i++) deliver(program, session->server_handle, places[i], jobs.records[i]);
     return count;
 }
@@ -163,13 +162,12 @@ bool replace_job(const Callback &program, const TanvoroJobEvent &change) {
     event.attributes = nullptr;
     program(&event);
 
-    TanvoroAttributes *attributes = nullptr;
+    Returned<TanvoroAttributes> attributes;
     JobSession session(change.server_handle);
-    if (fetched(session.result())) fetched(JOBM_getJobAttributes(session.get(), id, &attributes, nullptr));
-    const RecordOwner<TanvoroAttributes> owner(attributes);
+    if (fetched(session.result())) fetched(JOBM_getJobAttributes(session.get(), id, &attributes.value, nullptr));
     event.event_type = TANVORO_JOBEVENTTYPE_NEW_JOB;
     event.job_id = const_cast<char *>(id);
-    event.attributes = attributes;
+    event.attributes = attributes.value;
     program(&event);
     return true;
 }

@@ -21,25 +21,23 @@ Defaults missing_defaults(TanvoroServerHandle *server, const TanvoroAttributes *
     Defaults defaults;
     AttributeSession session(server);
     if (!session) return defaults;
-    TextList keys, scopes;
-    TanvoroAttributeType *types = nullptr;
+    int32_t count = 0;
+    TextList keys(count), scopes(count);
+    Returned<TanvoroAttributeType> types;
     TanvoroResult result =
-        ATTR_getAttributeKeys(session.get(), 0, scope, &keys.texts, &scopes.texts, &types, &keys.count, nullptr);
-    scopes.count = keys.count;
-    const BlockOwner<TanvoroAttributeType> types_owner(types);
+        ATTR_getAttributeKeys(session.get(), 0, scope, &keys.texts, &scopes.texts, &types.value, &count, nullptr);
     if (result != TANVORO_RESULT_OK) {
         tanvoro_trace("ATTR_getAttributeKeys returns error %d\n", result);
         return defaults;
     }
     int32_t device = 0;
     read_number(find_value(attributes, "device index"), device);
-    for (int32_t i = 0; i < keys.count; i++) {
+    for (int32_t i = 0; i < count; i++) {
         if (!keys[i] || has_key(attributes, keys[i])) continue;
-        char *value = nullptr;
-        result = ATTR_getDefault(session.get(), device, keys[i], &value, nullptr);
-        const BlockOwner<char> owner(value);
+        Returned<char> value;
+        result = ATTR_getDefault(session.get(), device, keys[i], &value.value, nullptr);
         if (result != TANVORO_RESULT_OK) tanvoro_trace("ATTR_getDefault return error %d\n", result);
-        if (value) defaults.emplace_back(keys[i], value);
+        if (value.value) defaults.emplace_back(keys[i], value.value);
     }
     return defaults;
 }
@@ -50,16 +48,15 @@ TanvoroResult trpc_blocking_JOBM_getJobAttributesEx(TanvoroSessionHandle *sessio
                                                     const char *scope, TanvoroAttributes **attributes,
                                                     TanvoroNBTicket *nbticket) {
     if (!job_id) return TANVORO_RESULT_PARAMETER_MAY_NOT_BE_NULL;
-    TanvoroAttributes *own = nullptr;
+    Returned<TanvoroAttributes> own;
     const TanvoroResult result = run_inner_call(nbticket, {}, [&](TanvoroNBTicket *ticket) {
-        return JOBM_getJobAttributes(session, job_id, &own, ticket);
+        return JOBM_getJobAttributes(session, job_id, &own.value, ticket);
     });
-    RecordOwner<TanvoroAttributes> owner(own);
     if (result != TANVORO_RESULT_OK) return result;
-    if (own && scope)
-        for (const auto &[key, value] : missing_defaults(session->server_handle, own, scope))
-            trpc_blocking_tanvoro_update_attribute(own, key.c_str(), value.c_str(), false);
-    if (attributes) *attributes = owner.release();
+    if (own.value && scope)
+        for (const auto &[key, value] : missing_defaults(session->server_handle, own.value, scope))
+            trpc_blocking_tanvoro_update_attribute(own.value, key.c_str(), value.c_str(), false);
+    if (attributes) *attributes = own.release();
     return TANVORO_RESULT_OK;
 }
 

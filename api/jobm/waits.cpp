@@ -125,11 +125,10 @@ bool creates_job(TanvoroJobAction action, const TanvoroServerHandle *server) noe
 }
 
 bool has_no_pages(TanvoroSessionHandle *session, const char *job_id) {
-    char *text = nullptr;
-    const TanvoroResult result = JOBM_getJobAttribute(session, job_id, "num pages", &text, nullptr);
-    const BlockOwner<char> owner(text);
+    Returned<char> text;
+    const TanvoroResult result = JOBM_getJobAttribute(session, job_id, "num pages", &text.value, nullptr);
     int32_t pages = 0;
-    return fetched(result) && read_number(text, pages) && pages == 0;
+    return fetched(result) && read_number(text.value, pages) && pages == 0;
 }
 
 /// Looks for the job that an action makes of another one, and for signs that there will be none.
@@ -203,11 +202,10 @@ TanvoroResult wait_until_spooled(TanvoroSessionHandle *session, const char *job_
     constexpr int32_t pauses_per_second = 10;
     const int32_t limit = read_shared(session->server_handle->timeout_seconds);
     for (int32_t pauses = 0, failures = 0;;) {
-        char *status = nullptr;
+        Returned<char> status;
         const TanvoroResult result =
-            trpc_blocking_JOBM_getJobAttribute(session, job_id, "status", &status, nullptr);
-        const BlockOwner<char> owner(status);
-        if (equal(status, "done spooling")) return TANVORO_RESULT_OK;
+            trpc_blocking_JOBM_getJobAttribute(session, job_id, "status", &status.value, nullptr);
+        if (equal(status.value, "done spooling")) return TANVORO_RESULT_OK;
         if (!is_connected(session->server_handle)) return TANVORO_RESULT_CONNECTION_FAILED;
         failures = result == TANVORO_RESULT_OK ? 0 : failures + 1;
         if (limit <= 0 && failures > pauses_per_second) return result;

@@ -12,10 +12,7 @@ class FeatureList {
 public:
     /// Asks the server.
     TanvoroResult read(TanvoroServerHandle *server) {
-        const TanvoroResult result =
-            FEAT_getFeatureList(server, &names_.texts, &values_.texts, &names_.count, nullptr);
-        values_.count = names_.count;
-        return result;
+        return FEAT_getFeatureList(server, &names_.texts, &values_.texts, &count_, nullptr);
     }
 
     bool has(std::string_view name) const noexcept { return find(name) >= 0; }
@@ -28,13 +25,14 @@ public:
 
 private:
     int32_t find(std::string_view name) const noexcept {
-        for (int32_t i = 0; i < names_.count; i++)
+        for (int32_t i = 0; i < count_; i++)
             if (names_[i] && name == names_[i]) return i;
         return -1;
     }
 
-    TextList names_;
-    TextList values_;
+    int32_t count_ = 0;
+    TextList names_{count_};
+    TextList values_{count_};
 };
 
 } // namespace tanvoro

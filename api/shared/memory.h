@@ -1,40 +1,78 @@
-// What bodies get from their inner calls, and what they hand to the program.
+// What bodies get from their inner calls, and what they hand to the program. A call stores what it returns right in
+// its owner, so nothing is lost whatever happens next:
+//
+//     int32_t count = 0;
+//     TextList keys(count), scopes(count);
+//     Returned<TanvoroAttributeType> types;
+//     const TanvoroResult result = ATTR_getAttributeKeys(session, 0, scope, &keys.texts, &scopes.texts,
+//     &types.value,
+//                                                        &count, nullptr);
 #pragma once
 
 #include "bodies/common.h"
 #include "platform/owner.h"
 
 #include <new>
+#include <type_traits>
+#include <utility>
 
 namespace tanvoro {
 
-/// A list of texts that an inner call returned, through the addresses of its two fields.
-struct TextList {
-    char **texts = nullptr;
-    int32_t count = 0;
+/// A text, an array of numbers or a record that an inner call returns, through the address of `value`.
+template <class T>
+struct Returned {
+    T *value = nullptr;
 
-    TextList() = default;
+    Returned() = default;
+    Returned(const Returned &) = delete;
+    Returned &operator=(const Returned &) = delete;
+    ~Returned() {
+        if constexpr (std::is_class_v<T>)
+            free_record(value);
+        else
+            tanvoro_core_free(value);
+    }
+
+    /// Hands it on, to the program for instance.
+    T *release() noexcept { return std::exchange(value, nullptr); }
+};
+
+/// A list of texts that an inner call returns, through the address of `texts`. Its length is a variable of the
+/// caller's, which outlives it: some calls return several lists of one length.
+class TextList {
+public:
+    explicit TextList(const int32_t &count) noexcept : count_(count) {}
+    ~TextList() { trpc_blocking_freeStringList(texts, count_); }
     TextList(const TextList &) = delete;
     TextList &operator=(const TextList &) = delete;
-    ~TextList() { trpc_blocking_freeStringList(texts, count); }
 
     /// NULL where the list has no text.
-    const char *operator[](int32_t index) const noexcept { return texts && index < count ? texts[index] : nullptr; }
+    const char *operator[](int32_t index) const noexcept {
+        return texts && index < count_ ? texts[index] : nullptr;
+    }
+
+    char **texts = nullptr;
+
+private:
+    const int32_t &count_;
 };
 
 /// The same for a list of records.
 template <class T>
-struct RecordList {
-    T **records = nullptr;
-    int32_t count = 0;
-
-    RecordList() = default;
-    RecordList(const RecordList &) = delete;
-    RecordList &operator=(const RecordList &) = delete;
+class RecordList {
+public:
+    explicit RecordList(const int32_t &count) noexcept : count_(count) {}
     ~RecordList() {
-        for (int32_t i = 0; records && i < count; i++) free_record(records[i]);
+        for (int32_t i = 0; records && i < count_; i++) free_record(records[i]);
         tanvoro_core_free(records);
     }
+    RecordList(const RecordList &) = delete;
+    RecordList &operator=(const RecordList &) = delete;
+
+    T **records = nullptr;
+
+private:
+    const int32_t &count_;
 };
 
 /// A copy of the text on the core heap; NULL for NULL.

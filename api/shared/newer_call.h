@@ -1,6 +1,7 @@
 // Procedures that only newer servers have, and what to do with an older server.
 //
-//     return newer_or_older([&] { return trpc_physical_DEV_printPage2(server, user, password, device, page, nullptr); },
+//     return newer_or_older([&] { return trpc_physical_DEV_printPage2(server, user, password, device, page,
+//     nullptr); },
 //                           [&] { return trpc_physical_DEV_printPage(server, device, page, nullptr); });
 #pragma once
 
