@@ -1,46 +1,13 @@
 // Attributes against the print server: reading and changing them, the records that carry them, defaults that the
 // library translates, and events.
-#include "connection_fixture.h"
-#include "plain_connection.h"
+#include "kit.h"
 #include "platform/attribute_list.h"
 #include "print_server/attr.h"
 #include "sample_values.h"
-#include <tanvoro/tanvoro.h>
-
-#include <gtest/gtest.h>
 
 using namespace tanvoro;
 
 namespace {
-
-/// A program with a connection and an attribute session.
-struct Program {
-    explicit Program(const Server &server) {
-        EXPECT_EQ(INIT_connectToNonStandardServer("127.0.0.1", nullptr, nullptr, nullptr, server.port(), -1, -1,
-                                                  &handle, nullptr),
-                  TANVORO_RESULT_OK);
-        EXPECT_EQ(ATTR_openSession(&handle, &session, nullptr), TANVORO_RESULT_OK);
-    }
-    ~Program() {
-        EXPECT_EQ(ATTR_closeSession(&session, nullptr),
-                  lost ? TANVORO_RESULT_CONNECTION_FAILED : TANVORO_RESULT_OK);
-        EXPECT_EQ(INIT_disconnectFromServer(&handle, nullptr), TANVORO_RESULT_OK);
-    }
-
-    std::string default_of(const char *key) {
-        char *text = nullptr;
-        EXPECT_EQ(ATTR_getDefault(&session, 0, key, &text, nullptr), TANVORO_RESULT_OK) << key;
-        return taken(text);
-    }
-    static std::string taken(char *text) {
-        const BlockOwner<char> owner(text);
-        return text ? text : "(none)";
-    }
-
-    TanvoroServerHandle handle;
-    TanvoroSessionHandle session;
-    bool lost = false; // the connection has ended
-};
 
 /// A list that a function returned, and its release.
 struct Texts {
@@ -61,26 +28,31 @@ std::string content(const T *record) {
 
 class AttributesTest : public testing::Test {
 protected:
+    std::string default_of(const char *key) {
+        char *text = nullptr;
+        EXPECT_EQ(ATTR_getDefault(session, 0, key, &text, nullptr), TANVORO_RESULT_OK) << key;
+        return taken(text);
+    }
+
     Server server;
     Attributes &attributes = server.add<Attributes>();
-    Program program{server};
-    TanvoroServerHandle *handle = &program.handle;
-    TanvoroSessionHandle *session = &program.session;
+    Connection connection{server};
+    Session session{connection, ATTR_openSession, ATTR_closeSession};
 };
 
 TEST_F(AttributesTest, SessionsAreOpenedWithTheCredentialsOfTheHandle) {
     TanvoroSessionHandle second = {-1, nullptr};
-    EXPECT_EQ(ATTR_openSession(handle, &second, nullptr), TANVORO_RESULT_OK);
-    EXPECT_EQ(second.server_handle, handle);
+    EXPECT_EQ(ATTR_openSession(connection, &second, nullptr), TANVORO_RESULT_OK);
+    EXPECT_TRUE(second.server_handle == connection);
     EXPECT_NE(second.session_id, session->session_id);
     EXPECT_EQ(ATTR_closeSession(&second, nullptr), TANVORO_RESULT_OK);
     EXPECT_EQ(ATTR_closeSession(&second, nullptr), TANVORO_RESULT_INVALID_HANDLE);
 
     server.accounts.remove("guest");
     second = {-1, nullptr};
-    EXPECT_EQ(ATTR_openSession(handle, &second, nullptr), TANVORO_RESULT_ACCESS_DENIED);
-    EXPECT_EQ(second.server_handle, handle);
-    EXPECT_EQ(ATTR_openSession(handle, nullptr, nullptr), TANVORO_RESULT_INVALID_HANDLE);
+    EXPECT_EQ(ATTR_openSession(connection, &second, nullptr), TANVORO_RESULT_ACCESS_DENIED);
+    EXPECT_TRUE(second.server_handle == connection);
+    EXPECT_EQ(ATTR_openSession(connection, nullptr, nullptr), TANVORO_RESULT_INVALID_HANDLE);
     EXPECT_EQ(ATTR_openSession(nullptr, &second, nullptr), TANVORO_RESULT_INVALID_HANDLE);
 }
 
@@ -106,9 +78,9 @@ TEST_F(AttributesTest, KeysAreListedByScope) {
 
     char *command = nullptr;
     EXPECT_EQ(ATTR_getKeyCommand(session, 0, "media", &command, nullptr), TANVORO_RESULT_OK);
-    EXPECT_EQ(Program::taken(command), "set media");
+    EXPECT_EQ(taken(command), "set media");
     EXPECT_EQ(ATTR_getValueCommand(session, 0, "media", "coated", &command, nullptr), TANVORO_RESULT_OK);
-    EXPECT_EQ(Program::taken(command), "set media coated");
+    EXPECT_EQ(taken(command), "set media coated");
 
     Texts nothing;
     EXPECT_EQ(ATTR_getScopes(session, 7, &nothing.texts, &nothing.count, nullptr), TANVORO_RESULT_BAD_DEVICE_INDEX);
@@ -186,28 +158,24 @@ TEST_F(AttributesTest, NestedRecordsTravelBothWaysWithoutLoss) {
         sent.push_back(content(records.back()));
     }
     // With input snapshots the program may release the records before the call has run.
-    EXPECT_EQ(INIT_copyNBInputBuffers(handle, 1), TANVORO_RESULT_OK);
-    TanvoroNBTicket ticket;
-    NB_zero(&ticket);
+    EXPECT_EQ(INIT_copyNBInputBuffers(connection, 1), TANVORO_RESULT_OK);
+    Ticket ticket;
     const TanvoroAttributeFlag flags[] = {0, 2, 16};
-    EXPECT_EQ(ATTR_setTanvoroValuesEx(session, 0, "media", records.data(), flags, 3, &ticket), TANVORO_RESULT_OK);
+    EXPECT_EQ(ATTR_setTanvoroValuesEx(session, 0, "media", records.data(), flags, 3, ticket), TANVORO_RESULT_OK);
     values.clear();
-    TanvoroResult result;
-    EXPECT_EQ(NB_blockAndCheck(&ticket, &result), TANVORO_RESULT_OK);
-    EXPECT_EQ(result, TANVORO_RESULT_OK);
-    NB_destroy(&ticket);
+    EXPECT_EQ(ticket.result(), TANVORO_RESULT_OK);
 
     TanvoroKey *key = nullptr, *copy = nullptr;
     char *scopes = nullptr;
     ASSERT_EQ(ATTR_getAttributeKey(session, 0, "media", &key, &scopes, nullptr), TANVORO_RESULT_OK);
-    EXPECT_EQ(Program::taken(scopes), "job printer");
+    EXPECT_EQ(taken(scopes), "job printer");
     ASSERT_EQ(key->num_values, 3);
     for (int32_t i = 0; i < 3; i++) EXPECT_EQ(content(key->values[i]), sent[i]);
     EXPECT_EQ(key->flags[1], TANVORO_ATTR_FLAG_FACTORY | TANVORO_ATTR_FLAG_CURRENT);
 
-    EXPECT_EQ(ATTR_copyKey(handle, &copy, key, nullptr), TANVORO_RESULT_OK);
+    EXPECT_EQ(ATTR_copyKey(connection, &copy, key, nullptr), TANVORO_RESULT_OK);
     const std::string whole = content(key);
-    EXPECT_EQ(ATTR_freeKey(handle, key, nullptr), TANVORO_RESULT_OK);
+    EXPECT_EQ(ATTR_freeKey(connection, key, nullptr), TANVORO_RESULT_OK);
     EXPECT_EQ(content(copy), whole);
 
     // The other functions that return such records.
@@ -349,7 +317,7 @@ TEST_F(AttributesTest, RepliesThatDoNotFitAreRefused) {
 
 TEST_F(AttributesTest, DefaultsCanBeChangedWithinTheConstraints) {
     EXPECT_EQ(ATTR_setDefault(session, 0, "media", "transparency", nullptr), TANVORO_RESULT_OK);
-    EXPECT_EQ(program.default_of("media"), "transparency");
+    EXPECT_EQ(default_of("media"), "transparency");
     EXPECT_EQ(ATTR_setDefault(session, 0, "duplex", "Yes", nullptr), TANVORO_RESULT_CONSTRAINTS_VIOLATED);
     EXPECT_EQ(ATTR_setDefault(session, 0, "media", "stone", nullptr), TANVORO_RESULT_VALUE_NOT_FOUND);
 
@@ -395,7 +363,7 @@ TEST_F(AttributesTest, OnOffDefaultsAreBooleans) {
     for (uint8_t &value : wanted) value = value ? 0 : 2; // any other value than 0 is on
     EXPECT_EQ(ATTR_setBinaryDefaults(session, 0, keys.data(), wanted.data(), count, nullptr), TANVORO_RESULT_OK);
     for (size_t i = 0; i < keys.size(); i++)
-        EXPECT_EQ(program.default_of(keys[i]), wanted[i] ? words[i].first : words[i].second);
+        EXPECT_EQ(default_of(keys[i]), wanted[i] ? words[i].first : words[i].second);
 
     // Nothing is read or written when one default is no such word, missing or absent.
     uint8_t *values = nullptr;
@@ -431,9 +399,9 @@ TEST_F(AttributesTest, RangeKeysHaveAConcreteDefault) {
     const auto key_default = [&](const char *key) {
         char *text = nullptr;
         EXPECT_EQ(ATTR_getKeyDefault(session, 0, key, &text, nullptr), TANVORO_RESULT_OK);
-        return Program::taken(text);
+        return taken(text);
     };
-    EXPECT_EQ(program.default_of("copies"), "*");
+    EXPECT_EQ(default_of("copies"), "*");
     EXPECT_EQ(key_default("copies"), "1");
     server.forget();
     EXPECT_EQ(key_default("media"), "plain");
@@ -486,7 +454,7 @@ TEST_F(AttributesTest, ConstraintsNameConflictsAndSolutions) {
     EXPECT_EQ(ATTR_checkConstraintsEx(session, wish.get(), "duplex", "Yes", &key, &value, &solutions.texts,
                                       &solutions.count, nullptr),
               TANVORO_RESULT_OK);
-    EXPECT_EQ(Program::taken(key) + "=" + Program::taken(value), "media=transparency");
+    EXPECT_EQ(taken(key) + "=" + taken(value), "media=transparency");
     EXPECT_EQ(solutions.all(), (Words{"No"}));
     key = nullptr;
     EXPECT_EQ(ATTR_checkConstraint(session, 0, "duplex", "Yes", &key, &value, &none.texts, &none.count, nullptr),
@@ -499,8 +467,8 @@ TEST_F(AttributesTest, ConstraintsNameConflictsAndSolutions) {
     ASSERT_EQ(count, 1);
     EXPECT_STREQ(constraints[0]->str_1, "media");
     EXPECT_STREQ(constraints[0]->str_4, "Yes");
-    EXPECT_EQ(ATTR_freeKeyConstraints(handle, constraints, count, nullptr), TANVORO_RESULT_OK);
-    EXPECT_EQ(ATTR_freeKeyConstraints(handle, nullptr, 3, nullptr), TANVORO_RESULT_OK);
+    EXPECT_EQ(ATTR_freeKeyConstraints(connection, constraints, count, nullptr), TANVORO_RESULT_OK);
+    EXPECT_EQ(ATTR_freeKeyConstraints(connection, nullptr, 3, nullptr), TANVORO_RESULT_OK);
 }
 
 TEST_F(AttributesTest, SettingsAreGenerated) {
@@ -523,166 +491,110 @@ TEST_F(AttributesTest, SettingsAreGenerated) {
 
 // ---- Events
 
-/// Keeps copies of the events that it gets, each as one line of text.
-class Listener {
-public:
-    /// A callback of ATTR_getEventsEx and ATTR_getScopeEvents; the local state is the listener.
-    template <class Event>
-    static void MSWSTDCALL hear(Event *event, void *listener) {
-        static_cast<Listener *>(listener)->keep(text_of(*event));
-    }
+std::string show(const char *text) {
+    return text ? std::string("[") + text + "]" : "-";
+}
+std::string text_of(const TanvoroAttrEvent &event) {
+    return std::to_string(event.event_type) + " " + show(event.str_1) + show(event.str_2) + show(event.str_3);
+}
+std::string text_of(const TanvoroScopeEvent &event) {
+    return std::to_string(event.event_type) + " " + std::to_string(event.int_1) + " " + show(event.str_1) +
+           show(event.str_2) + show(event.str_3) + show(event.str_4);
+}
 
-    Words wait_for(size_t count) {
-        std::unique_lock lock(mutex_);
-        changed_.wait_for(lock, std::chrono::seconds(20), [&] { return events_.size() >= count; });
-        return std::exchange(events_, {});
-    }
-
-private:
-    static std::string show(const char *text) { return text ? std::string("[") + text + "]" : "-"; }
-    static std::string text_of(const TanvoroAttrEvent &event) {
-        return std::to_string(event.event_type) + " " + show(event.str_1) + show(event.str_2) + show(event.str_3);
-    }
-    static std::string text_of(const TanvoroScopeEvent &event) {
-        return std::to_string(event.event_type) + " " + std::to_string(event.int_1) + " " + show(event.str_1) +
-               show(event.str_2) + show(event.str_3) + show(event.str_4);
-    }
-    void keep(std::string event) {
-        const std::lock_guard lock(mutex_);
-        events_.push_back(std::move(event));
-        changed_.notify_all();
-    }
-
-    std::mutex mutex_;
-    std::condition_variable changed_;
-    Words events_;
-};
-
-/// A ticket with a subscription on it.
-class Follower {
-public:
-    /// `start` calls the subscription function with the ticket. Returns once the subscription stands.
-    template <class Start>
-    explicit Follower(Start start) {
-        NB_zero(&ticket);
-        EXPECT_EQ(start(&ticket), TANVORO_RESULT_OK);
-        EXPECT_EQ(NB_waitForProgress(&ticket, 0, 1), TANVORO_RESULT_OK);
-    }
-    ~Follower() {
-        if (!ended_) end();
-    }
-    TanvoroResult end() {
-        ended_ = true;
-        TanvoroResult result = TANVORO_RESULT_PENDING;
-        EXPECT_EQ(NB_cancel(&ticket), TANVORO_RESULT_OK);
-        EXPECT_EQ(NB_blockAndCheck(&ticket, &result), TANVORO_RESULT_OK);
-        EXPECT_EQ(NB_destroy(&ticket), TANVORO_RESULT_OK);
-        return result;
-    }
-    int32_t count() {
-        int32_t count = 0;
-        EXPECT_EQ(NB_checkTicket(&ticket, nullptr, &count, nullptr), TANVORO_RESULT_OK);
-        return count;
-    }
-
-    TanvoroNBTicket ticket;
-
-private:
-    bool ended_ = false;
-};
+/// The next events, each as one line of text.
+template <class Event>
+Words lines(Follower<Event> &follower, size_t count) {
+    Words lines;
+    for (const auto &event : follower.take(count)) lines.push_back(text_of(*event));
+    return lines;
+}
 
 TEST_F(AttributesTest, SubscribersSeeTheChangesOfOthers) {
-    Listener attribute_events, scope_events;
-    Follower attributes_follower([&](TanvoroNBTicket *ticket) {
-        return ATTR_getEventsEx(handle, Listener::hear<TanvoroAttrEvent>, &attribute_events, ticket);
-    });
-    Follower scopes_follower([&](TanvoroNBTicket *ticket) {
-        return ATTR_getScopeEvents(handle, Listener::hear<TanvoroScopeEvent>, &scope_events, ticket);
-    });
-    Program other(server);
+    Follower<TanvoroAttrEvent> attribute_events;
+    Follower<TanvoroScopeEvent> scope_events;
+    attribute_events.follow(ATTR_getEventsEx, connection);
+    scope_events.follow(ATTR_getScopeEvents, connection);
+    attribute_events.wait_until_ready();
+    scope_events.wait_until_ready();
+    Connection others(server);
+    Session other(others, ATTR_openSession, ATTR_closeSession);
     TanvoroValue silk = {const_cast<char *>("silk"), nullptr, nullptr, 0};
-    EXPECT_EQ(ATTR_setDefault(&other.session, 0, "media", "coated", nullptr), TANVORO_RESULT_OK);
-    EXPECT_EQ(ATTR_addTanvoroValue(&other.session, 0, "media", &silk, 0, nullptr), TANVORO_RESULT_OK);
-    EXPECT_EQ(ATTR_deleteTanvoroValue(&other.session, 0, "media", "coated", nullptr), TANVORO_RESULT_OK);
-    EXPECT_EQ(ATTR_setTanvoroValueFlag(&other.session, 0, "media", "silk", TANVORO_ATTR_FLAG_CURRENT, nullptr),
+    EXPECT_EQ(ATTR_setDefault(other, 0, "media", "coated", nullptr), TANVORO_RESULT_OK);
+    EXPECT_EQ(ATTR_addTanvoroValue(other, 0, "media", &silk, 0, nullptr), TANVORO_RESULT_OK);
+    EXPECT_EQ(ATTR_deleteTanvoroValue(other, 0, "media", "coated", nullptr), TANVORO_RESULT_OK);
+    EXPECT_EQ(ATTR_setTanvoroValueFlag(other, 0, "media", "silk", TANVORO_ATTR_FLAG_CURRENT, nullptr),
               TANVORO_RESULT_OK);
 
-    EXPECT_EQ(
-        attribute_events.wait_for(6),
-        (Words{"7 [media][coated][job printer]", "8 [media][silk][job printer]", "10 [media][coated][job printer]",
-               "7 [media][plain][job printer]", "11 [media][silk][job printer]", "7 [media][silk][job printer]"}));
-    EXPECT_EQ(scope_events.wait_for(6),
+    EXPECT_EQ(lines(attribute_events, 6), (Words{"7 [media][coated][job printer]", "8 [media][silk][job printer]",
+                                                 "10 [media][coated][job printer]", "7 [media][plain][job printer]",
+                                                 "11 [media][silk][job printer]", "7 [media][silk][job printer]"}));
+    EXPECT_EQ(lines(scope_events, 6),
               (Words{"7 0 [job printer][media][coated]-", "8 0 [job printer][media][silk]-",
                      "10 0 [job printer][media][coated]-", "7 0 [job printer][media][plain]-",
                      "11 0 [job printer][media][silk]-", "7 0 [job printer][media][silk]-"}));
-    EXPECT_EQ(attributes_follower.count(), 7); // one for the start
+    EXPECT_EQ(attribute_events.ticket.count(), 7); // one for the start
 
-    EXPECT_EQ(attributes_follower.end(), TANVORO_RESULT_CANCELED);
-    EXPECT_EQ(program.default_of("media"), "silk"); // the server has heard of the end
+    EXPECT_EQ(attribute_events.ticket.cancel(), TANVORO_RESULT_CANCELED);
+    EXPECT_EQ(default_of("media"), "silk"); // the server has heard of the end
     EXPECT_EQ(server.broadcast({.code = 68757}), 0);
     EXPECT_EQ(server.broadcast({.code = 68758}), 1);
 }
 
 TEST_F(AttributesTest, TextsOfEventsEndWithThePayload) {
-    Listener attribute_events, scope_events;
-    const Follower attributes_follower([&](TanvoroNBTicket *ticket) {
-        return ATTR_getEventsEx(handle, Listener::hear<TanvoroAttrEvent>, &attribute_events, ticket);
-    });
-    const Follower scopes_follower([&](TanvoroNBTicket *ticket) {
-        return ATTR_getScopeEvents(handle, Listener::hear<TanvoroScopeEvent>, &scope_events, ticket);
-    });
+    Follower<TanvoroAttrEvent> attribute_events;
+    Follower<TanvoroScopeEvent> scope_events;
+    attribute_events.follow(ATTR_getEventsEx, connection);
+    scope_events.follow(ATTR_getScopeEvents, connection);
+    attribute_events.wait_until_ready();
+    scope_events.wait_until_ready();
     using namespace std::string_literals;
     for (const std::string &payload : {"one\0two\0three\0four\0"s, "one\0\0thr"s, "one"s, ""s}) {
         server.broadcast({.code = 68757, .arg2 = 90, .data = payload});
         server.broadcast({.code = 68758, .arg2 = 91, .arg3 = 5, .data = payload});
     }
-    EXPECT_EQ(attribute_events.wait_for(4),
+    EXPECT_EQ(lines(attribute_events, 4),
               (Words{"90 [one][three][two]", "90 [one][thr][]", "90 [one][][]", "90 [][][]"}));
-    EXPECT_EQ(scope_events.wait_for(4),
+    EXPECT_EQ(lines(scope_events, 4),
               (Words{"91 5 [one][two][three][four]", "91 5 [one]-[thr]-", "91 5 [one]---", "91 5 ----"}));
 }
 
 TEST_F(AttributesTest, EventsAreCountedWithoutACallbackOrWithOneThatThrows) {
     for (const auto callback :
          {static_cast<void (*)(TanvoroAttrEvent *)>(nullptr), +[](TanvoroAttrEvent *) { throw 1; }}) {
-        Follower follower([&](TanvoroNBTicket *ticket) { return ATTR_getEvents(handle, callback, ticket); });
+        Ticket ticket;
+        EXPECT_EQ(ATTR_getEvents(connection, callback, ticket), TANVORO_RESULT_OK);
+        ASSERT_TRUE(ticket.counted(1));
         server.broadcast({.code = 68757});
         server.broadcast({.code = 68757});
-        while (follower.count() < 3) ASSERT_EQ(NB_waitForProgress(&follower.ticket, 0, 1), TANVORO_RESULT_OK);
+        EXPECT_TRUE(ticket.counted(3));
     }
 }
 
 TEST(AttributeEvents, GoOnAfterAReconnect) {
     Server server;
-    PlainConnection connection(server);
-    Listener listener;
-    Follower follower([&](TanvoroNBTicket *ticket) {
-        return ATTR_getScopeEvents(&connection.handle, Listener::hear<TanvoroScopeEvent>, &listener, ticket);
-    });
-    // After a call the server knows of everything that was sent before it.
-    const auto settle = [&] { ATTR_query_api_version(&connection.handle, nullptr, nullptr, nullptr); };
-    connection.reconnect();
-    settle();
+    LastingConnection connection(server);
+    Follower<TanvoroScopeEvent> follower;
+    follower.follow(ATTR_getScopeEvents, connection);
+    follower.wait_until_ready();
+    server.cut();
+    ASSERT_TRUE(connection.made(2));
+    ASSERT_TRUE(server.wait_for_interest(68758));
     server.broadcast({.code = 68758, .arg2 = 1});
-    EXPECT_EQ(listener.wait_for(1), (Words{"1 0 ----"}));
-    EXPECT_EQ(follower.end(), TANVORO_RESULT_CANCELED);
-    int hearers = 1; // the old link may end a little later
-    for (int i = 0; i < 2000 && hearers != 0; i++) {
-        hearers = server.broadcast({.code = 68758});
-        std::this_thread::sleep_for(std::chrono::milliseconds(hearers));
-    }
-    EXPECT_EQ(hearers, 0);
+    EXPECT_EQ(lines(follower, 1), (Words{"1 0 ----"}));
+    EXPECT_EQ(follower.ticket.cancel(), TANVORO_RESULT_CANCELED);
+    EXPECT_TRUE(eventually([&] { return server.broadcast({.code = 68758}) == 0; }));
 }
 
 TEST_F(AttributesTest, TheFirstEventIsNotMissed) {
     for (int i = 0; i < 100; i++) {
         Ticket ticket;
-        ASSERT_EQ(ATTR_getEvents(handle, nullptr, ticket), TANVORO_RESULT_OK);
+        ASSERT_EQ(ATTR_getEvents(connection, nullptr, ticket), TANVORO_RESULT_OK);
         ASSERT_TRUE(server.wait_for_interest(68757));
         server.broadcast({.code = 68757});
         ASSERT_TRUE(ticket.counted(2)) << "the start and the event";
         EXPECT_EQ(ticket.cancel(), TANVORO_RESULT_CANCELED);
-        program.default_of("media"); // then the server has heard of the end
+        ATTR_query_api_version(connection, nullptr, nullptr, nullptr); // then the server has heard of the end
     }
 }
 
@@ -699,39 +611,41 @@ TEST_F(AttributesTest, ACallbackEndsWithTheSubscriptionThoughTheServerIsSilent) 
             results.push_back(ATTR_getDefault(session, 0, "media", &text, nullptr));
         }
     };
-    Follower follower([&](TanvoroNBTicket *ticket) { return ATTR_getEventsEx(handle, ask_twice, &asked, ticket); });
+    Ticket ticket;
+    EXPECT_EQ(ATTR_getEventsEx(connection, ask_twice, &asked, ticket), TANVORO_RESULT_OK);
+    ASSERT_TRUE(ticket.counted(1));
     for (int i = 0; i < 3; i++) server.broadcast({.code = 68757});
     ASSERT_TRUE(server.wait_for_calls("ATTR_getDefault"));
-    EXPECT_EQ(follower.end(), TANVORO_RESULT_CANCELED);
+    EXPECT_EQ(ticket.cancel(), TANVORO_RESULT_CANCELED);
     EXPECT_EQ(asked.results, std::vector<TanvoroResult>(2, TANVORO_RESULT_CANCELED)) << "those of the first event";
     EXPECT_EQ(server.received("ATTR_getDefault").size(), 1u);
 }
 
 TEST_F(AttributesTest, EventsCanBeKept) {
     char text[] = "text";
-    TanvoroAttrEvent event = {3, text, nullptr, text, handle}, *copy = nullptr;
-    EXPECT_EQ(ATTR_duplicateTanvoroAttrEvent(handle, &copy, &event), TANVORO_RESULT_OK);
+    TanvoroAttrEvent event = {3, text, nullptr, text, connection}, *copy = nullptr;
+    EXPECT_EQ(ATTR_duplicateTanvoroAttrEvent(connection, &copy, &event), TANVORO_RESULT_OK);
     EXPECT_EQ(content(copy), content(&event));
     EXPECT_NE(copy->str_1, text);
-    EXPECT_EQ(copy->server_handle, handle);
+    EXPECT_TRUE(copy->server_handle == connection);
 
-    TanvoroScopeEvent scope_event = {7, handle, 4, nullptr, text, nullptr, text}, *scope_copy = nullptr;
+    TanvoroScopeEvent scope_event = {7, connection, 4, nullptr, text, nullptr, text}, *scope_copy = nullptr;
     EXPECT_EQ(ATTR_duplicateTanvoroScopeEvent(nullptr, &scope_copy, &scope_event), TANVORO_RESULT_OK);
     EXPECT_EQ(content(scope_copy), content(&scope_event));
 
-    EXPECT_EQ(ATTR_duplicateTanvoroAttrEvent(handle, nullptr, &event), TANVORO_RESULT_BAD_PARAM);
-    EXPECT_EQ(ATTR_duplicateTanvoroScopeEvent(handle, &scope_copy, nullptr), TANVORO_RESULT_BAD_PARAM);
-    EXPECT_EQ(ATTR_freeTanvoroAttrEvent(handle, nullptr), TANVORO_RESULT_OK);
+    EXPECT_EQ(ATTR_duplicateTanvoroAttrEvent(connection, nullptr, &event), TANVORO_RESULT_BAD_PARAM);
+    EXPECT_EQ(ATTR_duplicateTanvoroScopeEvent(connection, &scope_copy, nullptr), TANVORO_RESULT_BAD_PARAM);
+    EXPECT_EQ(ATTR_freeTanvoroAttrEvent(connection, nullptr), TANVORO_RESULT_OK);
 
     // A handle without its connection copies and frees nothing.
-    EXPECT_EQ(INIT_forceDisconnect(handle), TANVORO_RESULT_OK);
-    program.lost = true;
+    EXPECT_EQ(INIT_forceDisconnect(connection), TANVORO_RESULT_OK);
     TanvoroAttrEvent *second = nullptr;
-    EXPECT_EQ(ATTR_duplicateTanvoroAttrEvent(handle, &second, &event), TANVORO_RESULT_CONNECTION_FAILED);
+    EXPECT_EQ(ATTR_duplicateTanvoroAttrEvent(connection, &second, &event), TANVORO_RESULT_CONNECTION_FAILED);
     EXPECT_EQ(second, nullptr);
-    EXPECT_EQ(ATTR_freeTanvoroScopeEvent(handle, scope_copy), TANVORO_RESULT_CONNECTION_FAILED);
+    EXPECT_EQ(ATTR_freeTanvoroScopeEvent(connection, scope_copy), TANVORO_RESULT_CONNECTION_FAILED);
     EXPECT_EQ(ATTR_freeTanvoroScopeEvent(nullptr, scope_copy), TANVORO_RESULT_OK);
     EXPECT_EQ(ATTR_freeTanvoroAttrEvent(nullptr, copy), TANVORO_RESULT_OK);
+    EXPECT_EQ(session.close(), TANVORO_RESULT_CONNECTION_FAILED);
 }
 
 // ---- Versions and names
@@ -753,7 +667,7 @@ TEST_F(AttributesTest, VersionsOfBothEnds) {
     ATTR_client_api_version(&major, &minor, nullptr);
     EXPECT_EQ(major * 100 + minor, 218);
     server.answer("ATTR_query_api_version", {.serve = outputs("major_version", 3, "minor_version", 1)});
-    ATTR_query_api_version(handle, &major, &minor, nullptr);
+    ATTR_query_api_version(connection, &major, &minor, nullptr);
     EXPECT_EQ(major * 100 + minor, 301);
 }
 } // namespace

@@ -1,6 +1,6 @@
 // Auth ids, by which a server knows its users: made of names and domains, and read back. The counts of users and
 // classes.
-#include "connection_fixture.h"
+#include "kit.h"
 
 using namespace tanvoro;
 
@@ -103,8 +103,9 @@ TEST(AuthIds, DependOnTheKindOfTheAccount) {
               TANVORO_RESULT_BAD_PARAM);
 }
 
-TEST_F(ConnectionTest, DomainsAreWrittenAsTheServerDoes) {
-    ASSERT_EQ(connect(), TANVORO_RESULT_OK);
+TEST(AuthIds, AreWrittenAsTheServerWritesItsDomain) {
+    Server server;
+    Connection connection(server);
     const struct {
         ScriptedAnswer answer;
         const char *id;
@@ -119,18 +120,18 @@ TEST_F(ConnectionTest, DomainsAreWrittenAsTheServerDoes) {
         server.answer("AUTH_resolveLdapDomain", row.answer);
         char *id = nullptr, *name = nullptr, *other = nullptr;
         TanvoroAuthType type = -1;
-        EXPECT_EQ(AUTH_getAuthIDEx(&handle, "jdoe", "corp", TANVORO_AUTH_TYPE_USER, nullptr, &id, &type, nullptr),
-                  TANVORO_RESULT_OK);
+        EXPECT_EQ(
+            AUTH_getAuthIDEx(connection, "jdoe", "corp", TANVORO_AUTH_TYPE_USER, nullptr, &id, &type, nullptr),
+            TANVORO_RESULT_OK);
         EXPECT_EQ(taken(id), row.id);
         EXPECT_EQ(type, row.type);
-        EXPECT_EQ(AUTH_setLdapName(&handle, "jdoe", "corp", &name, nullptr), TANVORO_RESULT_OK);
+        EXPECT_EQ(AUTH_setLdapName(connection, "jdoe", "corp", &name, nullptr), TANVORO_RESULT_OK);
         EXPECT_EQ(taken(name), row.id);
-        EXPECT_EQ(AUTH_getAuthIDAndType(&handle, "jdoe", "corp", TANVORO_AUTH_TYPE_USER, nullptr, &other, nullptr,
-                                        nullptr),
+        EXPECT_EQ(AUTH_getAuthIDAndType(connection, "jdoe", "corp", TANVORO_AUTH_TYPE_USER, nullptr, &other,
+                                        nullptr, nullptr),
                   TANVORO_RESULT_OK);
         EXPECT_EQ(taken(other), "corp/:jdoe");
     }
-    EXPECT_EQ(disconnect(), TANVORO_RESULT_OK);
 }
 
 TEST(AuthIds, AreMadeAndReadInLists) {
@@ -154,16 +155,16 @@ TEST(AuthIds, AreMadeAndReadInLists) {
     EXPECT_EQ(untouched, nullptr);
 }
 
-TEST_F(ConnectionTest, ACountThatFailsIsTheResultToo) {
-    ASSERT_EQ(connect(), TANVORO_RESULT_OK);
-    TanvoroSessionHandle session;
-    ASSERT_EQ(AUTH_openSession(&handle, &session, nullptr), TANVORO_RESULT_OK);
+TEST(AuthCounts, ThatFailAreTheResultToo) {
+    Server server;
+    Connection connection(server);
+    Session session(connection, AUTH_openSession, AUTH_closeSession);
     for (const char *procedure : {"AUTH_getNumUsers", "AUTH_getNumClasses"}) {
         SCOPED_TRACE(procedure);
         const bool users = std::string_view(procedure) == "AUTH_getNumUsers";
         const auto count = [&](int32_t *number) {
-            return users ? AUTH_getNumUsers(&session, number, nullptr)
-                         : AUTH_getNumClasses(&handle, number, nullptr);
+            return users ? AUTH_getNumUsers(session, number, nullptr)
+                         : AUTH_getNumClasses(connection, number, nullptr);
         };
         for (const int32_t answer : {12, -2}) {
             const TanvoroResult result = answer < 0 ? answer : TANVORO_RESULT_OK;
@@ -174,8 +175,6 @@ TEST_F(ConnectionTest, ACountThatFailsIsTheResultToo) {
             EXPECT_EQ(count(nullptr), result);
         }
     }
-    EXPECT_EQ(AUTH_closeSession(&session, nullptr), TANVORO_RESULT_OK);
-    EXPECT_EQ(disconnect(), TANVORO_RESULT_OK);
 }
 
 } // namespace

@@ -1,9 +1,8 @@
 // Print data against the print server: the job gets exactly the bytes that were sent, and one that lacks some of
 // them is never reported as sent.
-#include "connection_fixture.h"
+#include "kit.h"
 #include "platform/handle.h"
 #include "print_server/dl.h"
-#include "sample_files.h"
 #include <tanvoro/blocking.h>
 
 #include <sys/stat.h>
@@ -16,15 +15,13 @@ constexpr int32_t piece = 262144;
 
 using Sizes = std::vector<size_t>;
 
-class PrintDataTest : public ConnectionTest, protected SampleFolder {
+class PrintDataTest : public testing::Test {
 protected:
-    PrintDataTest() { EXPECT_EQ(connect(), TANVORO_RESULT_OK); }
-    ~PrintDataTest() override { disconnect(); }
-
     /// Opens a session on a server of this version of the family.
-    void open(int major, int minor, TanvoroServerHandle *connection = nullptr) {
+    void open(int major, int minor, TanvoroServerHandle *server_handle = nullptr) {
         server.answer("DL_query_api_version", {.serve = outputs("major_version", major, "minor_version", minor)});
-        ASSERT_EQ(DL_openSession(connection ? connection : &handle, "hold", "a title", "a user", &session, nullptr),
+        ASSERT_EQ(DL_openSession(server_handle ? server_handle : *connection, "hold", "a title", "a user", &session,
+                                 nullptr),
                   TANVORO_RESULT_OK);
         char id[TANVORO_JOB_ID_MAX];
         ASSERT_EQ(DL_getJobID(&session, id, nullptr), TANVORO_RESULT_OK);
@@ -39,6 +36,9 @@ protected:
     bool job_exists() const {
         return std::ranges::any_of(jobs.all(), [&](const JobPointer &other) { return other->id == job; });
     }
+    int32_t calls(const std::string &procedure) const {
+        return static_cast<int32_t>(server.received(procedure).size());
+    }
     /// The sizes of the pieces that the server got.
     Sizes pieces() const {
         Sizes sizes;
@@ -48,11 +48,14 @@ protected:
         return sizes;
     }
 
+    Server server;
     Jobs &jobs = server.add<Jobs>(Milliseconds(0));
     Files &files = server.add<Files>();
     PrintData &print_data = server.add<PrintData>(jobs, files);
+    std::optional<Connection> connection{std::in_place, server};
     TanvoroSessionHandle session{};
     std::string job;
+    const LocalFolder local;
 };
 
 // ---- Data arrives
@@ -69,11 +72,8 @@ TEST_P(Roads, TheJobsBytesEqualThoseThatWereSent) {
     const Road &road = GetParam();
     const ShortSleeps sleeps;
     const auto file = [](TanvoroSessionHandle *session, const char *data, int32_t length, TanvoroNBTicket *ticket) {
-        const std::string name = testing::TempDir() + "print data " + std::to_string(getpid());
-        store(name, std::string(data, static_cast<size_t>(length)));
-        const TanvoroResult result = DL_writeFile(session, name.c_str(), ticket);
-        std::filesystem::remove(name);
-        return result;
+        const LocalFolder local;
+        return DL_writeFile(session, local.file({data, static_cast<size_t>(length)}).c_str(), ticket);
     };
     const struct {
         const char *name;
@@ -108,7 +108,7 @@ INSTANTIATE_TEST_SUITE_P(Servers, Roads,
                          [](const auto &info) { return info.param.name; });
 
 TEST_F(PrintDataTest, AWindowOfAFile) {
-    const std::string bytes = pattern(2 * piece + 1000), name = given(bytes);
+    const std::string bytes = pattern(2 * piece + 1000), name = local.file(bytes);
     const struct {
         int64_t offset, length;
         size_t begin, size; // what is sent
@@ -135,17 +135,17 @@ TEST_F(PrintDataTest, AWindowOfAFile) {
     }
 
     // One that can only be read from its start.
-    ASSERT_EQ(mkfifo(local("pipe").c_str(), 0600), 0);
-    std::thread writer([&] { store(local("pipe"), bytes); });
+    ASSERT_EQ(mkfifo(local.path("pipe").c_str(), 0600), 0);
+    std::thread writer([&] { store(local.path("pipe"), bytes); });
     open(1, 18);
-    EXPECT_EQ(DL_writeFilePortionEx(&session, local("pipe").c_str(), true, piece + 7, piece, nullptr),
+    EXPECT_EQ(DL_writeFilePortionEx(&session, local.path("pipe").c_str(), true, piece + 7, piece, nullptr),
               TANVORO_RESULT_OK);
     writer.join();
     EXPECT_TRUE(arrived() == bytes.substr(piece + 7, piece));
 }
 
 TEST_F(PrintDataTest, ProgressIsThatOfTheDelivery) {
-    const std::string bytes = pattern(614400), name = given(bytes);
+    const std::string bytes = pattern(614400), name = local.file(bytes);
     const ShortSleeps sleeps;
     struct Progress {
         TanvoroNBTicket *ticket;
@@ -182,7 +182,7 @@ TEST_F(PrintDataTest, ProgressIsThatOfTheDelivery) {
 
 /// A byte that no UTF-8 text has shows what the name is taken for.
 TEST_F(PrintDataTest, NamesAreUtf8WhereTheCallSaysSo) {
-    const std::string name = local("\xff");
+    const std::string name = local.path("\xff");
     store(name, "x");
     open(1, 18);
     EXPECT_EQ(DL_writeFileEx(&session, name.c_str(), false, nullptr), TANVORO_RESULT_OK);
@@ -196,7 +196,7 @@ TEST_F(PrintDataTest, ManySessionsOfOneConnection) {
         for (int i = 0; i < 10; i++) {
             TanvoroSessionHandle session;
             char id[TANVORO_JOB_ID_MAX];
-            ASSERT_EQ(DL_openSession(&handle, "hold", "", "", &session, nullptr), TANVORO_RESULT_OK);
+            ASSERT_EQ(DL_openSession(*connection, "hold", "", "", &session, nullptr), TANVORO_RESULT_OK);
             EXPECT_EQ(DL_getJobID(&session, id, nullptr), TANVORO_RESULT_OK);
             EXPECT_EQ(DL_writeBuffer(&session, bytes.data(), size, nullptr), TANVORO_RESULT_OK);
             EXPECT_EQ(DL_closeSession(&session, nullptr), TANVORO_RESULT_OK);
@@ -211,7 +211,7 @@ TEST_F(PrintDataTest, ManySessionsOfOneConnection) {
 // ---- Incomplete jobs are not reported as sent
 
 TEST_F(PrintDataTest, EveryFailureIsReported) {
-    const std::string bytes = pattern(3 * piece), name = given(bytes);
+    const std::string bytes = pattern(3 * piece), name = local.file(bytes);
     using Send = std::function<TanvoroResult()>;
     const Send write = [&] { return DL_writeBuffer(&session, bytes.data(), 3 * piece, nullptr); };
     const Send push = [&] { return DL_pushBuffer(&session, bytes.data(), 3 * piece, nullptr); };
@@ -242,13 +242,13 @@ TEST_F(PrintDataTest, EveryFailureIsReported) {
          5,
          "",
          {},
-         [&] { return DL_writeFile(&session, local("missing").c_str(), nullptr); },
+         [&] { return DL_writeFile(&session, local.path("missing").c_str(), nullptr); },
          TANVORO_RESULT_FILE_NOT_FOUND},
         {"a folder",
          5,
          "",
          {},
-         [&] { return DL_writeFile(&session, folder.c_str(), nullptr); },
+         [&] { return DL_writeFile(&session, local.path().c_str(), nullptr); },
          TANVORO_RESULT_FILE_NOT_FOUND},
     };
     for (const auto &[what, minor, procedure, answer, send, result, cancels] : failures) {
@@ -260,8 +260,7 @@ TEST_F(PrintDataTest, EveryFailureIsReported) {
         EXPECT_EQ(calls("DL_cancel"), cancels);
         EXPECT_EQ(job_exists(), cancels == 0);
         server.answer(procedure, {});
-        disconnect();
-        ASSERT_EQ(connect(), TANVORO_RESULT_OK);
+        connection.emplace(server);
     }
 
     // The server finds out about pushed data only after it has come.
@@ -279,7 +278,7 @@ TEST_F(PrintDataTest, EveryFailureIsReported) {
 }
 
 TEST_F(PrintDataTest, AFileThatLosesItsEndMeanwhileIsNoJob) {
-    const std::string name = given(pattern(3 * piece));
+    const std::string name = local.file(pattern(3 * piece));
     open(1, 4);
     server.answer("DL_writeBuffer", {.held = true, .times = 1});
     Ticket ticket;
@@ -311,7 +310,7 @@ TEST_F(PrintDataTest, OldServersSayInOtherWordsThatTheyAreBusy) {
     open(1, 4);
     server.answer("DL_writeBuffer", {.result = TANVORO_RESULT_SYSTEM_ERROR, .times = 2});
     EXPECT_EQ(DL_writeBuffer(&session, "abc", 3, nullptr), TANVORO_RESULT_SYSTEM_ERROR);
-    handle.protocol_version = 1;
+    (*connection)->protocol_version = 1;
     EXPECT_EQ(DL_writeBuffer(&session, "abc", 3, nullptr), TANVORO_RESULT_OK);
     EXPECT_EQ(arrived(), "abc");
 }
@@ -322,7 +321,7 @@ TEST_F(PrintDataTest, EarlierPushesAreCheckedWhateverTheLastPieceWas) {
     open(1, 5);
     server.answer("DL_checkError", {.result = TANVORO_RESULT_DISK_FULL});
     server.answer("DL_query_api_version", {.unknown = true});
-    const std::string name = local("pipe");
+    const std::string name = local.path("pipe");
     ASSERT_EQ(mkfifo(name.c_str(), 0600), 0);
     Ticket ticket;
     ASSERT_EQ(DL_writeFile(&session, name.c_str(), ticket), TANVORO_RESULT_OK);
@@ -330,7 +329,7 @@ TEST_F(PrintDataTest, EarlierPushesAreCheckedWhateverTheLastPieceWas) {
     pipe << bytes << std::flush;
     ASSERT_TRUE(server.wait_for_calls("DL_pushBuffer"));
     TanvoroSessionHandle other;
-    ASSERT_EQ(DL_openSession(&handle, "hold", "", "", &other, nullptr), TANVORO_RESULT_OK);
+    ASSERT_EQ(DL_openSession(*connection, "hold", "", "", &other, nullptr), TANVORO_RESULT_OK);
     pipe << bytes;
     pipe.close();
     EXPECT_EQ(ticket.result(), TANVORO_RESULT_DISK_FULL);
@@ -341,21 +340,18 @@ TEST_F(PrintDataTest, EarlierPushesAreCheckedWhateverTheLastPieceWas) {
 /// The server keeps the session, so that data which is sent again would be in the job twice.
 TEST_F(PrintDataTest, AJobIsNotContinuedOnAnotherConnection) {
     const std::string bytes = pattern(3 * piece);
-    TanvoroServerHandle *made = nullptr;
-    Ticket connect;
-    ASSERT_EQ(stay_connected(&made, connect), TANVORO_RESULT_OK);
-    ASSERT_TRUE(connect.counted(1));
+    LastingConnection lasting(server);
     const ShortSleeps sleeps;
     int connections = 1;
     for (const int minor : {4, 5}) {
         SCOPED_TRACE(minor);
         const char *procedure = minor == 5 ? "DL_pushBuffer" : "DL_writeBuffer";
         for (const int delivered : {0, 1}) {
-            open(1, minor, made);
+            open(1, minor, lasting);
             if (delivered > 0) server.answer(procedure, {.times = delivered});
             server.answer(procedure, {.cut_after = true, .times = 1});
             const TanvoroResult result = DL_writeBuffer(&session, bytes.data(), 3 * piece, nullptr);
-            ASSERT_TRUE(connect.counted(++connections));
+            ASSERT_TRUE(lasting.made(++connections));
             // Rarely the link is lost and renewed just when a piece is due, which then goes out on the next one.
             const std::string data = jobs.data(job);
             EXPECT_TRUE(bytes.starts_with(data));
@@ -367,7 +363,7 @@ TEST_F(PrintDataTest, AJobIsNotContinuedOnAnotherConnection) {
     }
 
     // The next connection stands already when the second piece is due.
-    open(1, 4, made);
+    open(1, 4, lasting);
     server.answer("DL_writeBuffer", {.held = true, .times = 1});
     Ticket written;
     ASSERT_EQ(DL_writeBuffer(&session, bytes.data(), 3 * piece, written), TANVORO_RESULT_OK);
@@ -375,7 +371,7 @@ TEST_F(PrintDataTest, AJobIsNotContinuedOnAnotherConnection) {
     std::function<void()> reconnect = [&, once = false]() mutable {
         if (std::exchange(once, true)) return;
         server.cut();
-        EXPECT_TRUE(connect.counted(++connections));
+        EXPECT_TRUE(lasting.made(++connections));
     };
     NB_registerProgressCallback(written, 1, 0, reinterpret_cast<char *>(&reconnect),
                                 [](char *reconnect) { (*reinterpret_cast<std::function<void()> *>(reconnect))(); });
@@ -384,42 +380,38 @@ TEST_F(PrintDataTest, AJobIsNotContinuedOnAnotherConnection) {
     EXPECT_EQ(calls("DL_writeBuffer"), 1);
 
     // What was read from a pipe is not there any more when the call starts again.
-    open(1, 5, made);
-    const std::string name = local("pipe");
+    open(1, 5, lasting);
+    const std::string name = local.path("pipe");
     ASSERT_EQ(mkfifo(name.c_str(), 0600), 0);
     Ticket ticket;
     ASSERT_EQ(DL_writeFile(&session, name.c_str(), ticket), TANVORO_RESULT_OK);
     std::ofstream pipe(name, std::ios::binary);
     server.cut();
-    ASSERT_TRUE(connect.counted(++connections));
+    ASSERT_TRUE(lasting.made(++connections));
     pipe << bytes.substr(0, piece);
     pipe.close();
     EXPECT_EQ(ticket.result(), TANVORO_RESULT_CONNECTION_FAILED);
 
     // A cancel reaches the call inside, which waits for the next connection.
-    open(1, 5, made);
+    open(1, 5, lasting);
     server.welcome({.refusal = -16});
     server.answer("DL_checkError", {.cut_before = true});
     Ticket canceled;
     ASSERT_EQ(DL_writeBuffer(&session, bytes.data(), piece, canceled), TANVORO_RESULT_OK);
     ASSERT_TRUE(server.wait_for_calls("DL_checkError"));
     EXPECT_EQ(canceled.cancel(), TANVORO_RESULT_CANCELED);
-    EXPECT_EQ(INIT_disconnect(made, nullptr), TANVORO_RESULT_OK);
 }
 
 /// The link breaks between two calls. What the server never saw, only the client can miss.
 TEST_F(PrintDataTest, PushesOfAnEarlierConnectionMayBeLost) {
-    TanvoroServerHandle *made = nullptr;
-    Ticket connect;
-    ASSERT_EQ(stay_connected(&made, connect), TANVORO_RESULT_OK);
-    ASSERT_TRUE(connect.counted(1));
+    LastingConnection lasting(server);
     const ShortSleeps sleeps;
     int connections = 1;
     const auto reconnect = [&] {
         server.cut();
-        ASSERT_TRUE(connect.counted(++connections));
+        ASSERT_TRUE(lasting.made(++connections));
     };
-    open(1, 18, made);
+    open(1, 18, lasting);
     server.answer("DL_pushBuffer", {.unknown = true, .times = 1});
     EXPECT_EQ(DL_pushBuffer(&session, "lost", 4, nullptr), TANVORO_RESULT_OK);
     ASSERT_TRUE(server.wait_for_calls("DL_pushBuffer"));
@@ -428,11 +420,11 @@ TEST_F(PrintDataTest, PushesOfAnEarlierConnectionMayBeLost) {
     EXPECT_EQ(DL_writeBuffer(&session, "more", 4, nullptr), TANVORO_RESULT_CONNECTION_FAILED);
     EXPECT_EQ(DL_checkError(&session, nullptr), TANVORO_RESULT_CONNECTION_FAILED);
     server.answer("DL_openSession", {.serve = outputs("handle", session.session_id), .times = 1}); // started anew
-    EXPECT_EQ(DL_openSession(made, "hold", "", "", &session, nullptr), TANVORO_RESULT_OK);
+    EXPECT_EQ(DL_openSession(lasting, "hold", "", "", &session, nullptr), TANVORO_RESULT_OK);
     EXPECT_EQ(DL_writeBuffer(&session, "another job", 11, nullptr), TANVORO_RESULT_OK);
 
     // Data that the server has confirmed is there, whatever happens to the link afterwards.
-    open(1, 18, made);
+    open(1, 18, lasting);
     EXPECT_EQ(DL_pushBuffer(&session, "This ", 5, nullptr), TANVORO_RESULT_OK);
     EXPECT_EQ(DL_checkError(&session, nullptr), TANVORO_RESULT_OK);
     reconnect();
@@ -442,12 +434,11 @@ TEST_F(PrintDataTest, PushesOfAnEarlierConnectionMayBeLost) {
     EXPECT_EQ(jobs.data(job), "This is all.");
 
     // Some programs do not ask.
-    open(1, 18, made);
+    open(1, 18, lasting);
     EXPECT_EQ(DL_pushBuffer(&session, "a part", 6, nullptr), TANVORO_RESULT_OK);
     arrived();
     reconnect();
     EXPECT_EQ(DL_closeSession(&session, nullptr), TANVORO_RESULT_GENERAL_FAILURE);
-    EXPECT_EQ(INIT_disconnect(made, nullptr), TANVORO_RESULT_OK);
 }
 
 TEST_F(PrintDataTest, ACancelTakesTheJobBack) {
@@ -483,21 +474,21 @@ TEST_F(PrintDataTest, ACancelTakesTheJobBack) {
 // ---- Sessions
 
 TEST_F(PrintDataTest, AnOpenLearnsWhetherTheServerTakesPushes) {
-    const std::atomic<int32_t> &pushes = tanvoro_get_tshx(&handle)->dl_push_capable;
+    const std::atomic<int32_t> &pushes = tanvoro_get_tshx(*connection)->dl_push_capable;
     for (const auto &[major, minor, expected] :
          {std::tuple(1, 4, 0), {1, 5, 1}, {0, 9, 0}, {2, 0, 1}, {1, 4, 0}, {1, 18, 1}}) {
         open(major, minor);
         EXPECT_EQ(pushes, expected) << major << "." << minor;
     }
     server.answer("DL_openSession", {.result = TANVORO_RESULT_LP_NOT_FOUND, .times = 1});
-    EXPECT_EQ(DL_openSession(&handle, "none", "", "", &session, nullptr), TANVORO_RESULT_LP_NOT_FOUND);
+    EXPECT_EQ(DL_openSession(*connection, "none", "", "", &session, nullptr), TANVORO_RESULT_LP_NOT_FOUND);
     EXPECT_EQ(pushes, 1);
     server.answer("DL_query_api_version", {.unknown = true});
-    EXPECT_EQ(trpc_blocking_DL_openSession(&handle, "hold", "", "", &session, nullptr), TANVORO_RESULT_OK);
+    EXPECT_EQ(trpc_blocking_DL_openSession(*connection, "hold", "", "", &session, nullptr), TANVORO_RESULT_OK);
     EXPECT_EQ(pushes, 0);
 
     server.forget();
-    EXPECT_EQ(DL_openSession(&handle, "hold", "", "", nullptr, nullptr), TANVORO_RESULT_INVALID_HANDLE);
+    EXPECT_EQ(DL_openSession(*connection, "hold", "", "", nullptr, nullptr), TANVORO_RESULT_INVALID_HANDLE);
     EXPECT_EQ(DL_openSession(nullptr, "hold", "", "", &session, nullptr), TANVORO_RESULT_INVALID_HANDLE);
     EXPECT_EQ(trpc_blocking_DL_writeFile(nullptr, "a file", nullptr), TANVORO_RESULT_INVALID_HANDLE);
     EXPECT_TRUE(server.received().empty());
@@ -516,7 +507,7 @@ TEST_F(PrintDataTest, AJobGoesTheWayThatItsSessionNames) {
         char *shown = nullptr, id[TANVORO_JOB_ID_MAX];
         EXPECT_EQ(LP_getActionName(action, &shown), TANVORO_RESULT_OK);
         EXPECT_EQ(taken(shown), name);
-        ASSERT_EQ(DL_openSessionWithInitialAction(&handle, action, "", "a title", "a user", &session, nullptr),
+        ASSERT_EQ(DL_openSessionWithInitialAction(*connection, action, "", "a title", "a user", &session, nullptr),
                   TANVORO_RESULT_OK);
         ASSERT_EQ(DL_getJobID(&session, id, nullptr), TANVORO_RESULT_OK);
         job = id;
@@ -547,7 +538,7 @@ TEST_F(PrintDataTest, ServerSideCallsOfASession) {
     EXPECT_EQ(DL_writeRemoteFile(&session, "/harddisk0/a file", nullptr), TANVORO_RESULT_OK);
     EXPECT_EQ(DL_writeRemoteFile(&session, "/harddisk0/none", nullptr), TANVORO_RESULT_FILE_NOT_FOUND);
     EXPECT_EQ(DL_newSubFile(&session, nullptr), TANVORO_RESULT_OK);
-    EXPECT_EQ(trpc_physical_DL_writeLocalFile(&handle, session.session_id, "/harddisk0/a file", nullptr),
+    EXPECT_EQ(trpc_physical_DL_writeLocalFile(*connection, session.session_id, "/harddisk0/a file", nullptr),
               TANVORO_RESULT_OK);
     EXPECT_EQ(DL_appendShowpageForEPS(&session, nullptr), TANVORO_RESULT_OK);
     EXPECT_EQ(arrived(), "from the serverfrom the server\nshowpage\n");
@@ -560,8 +551,8 @@ TEST_F(PrintDataTest, ServerSideCallsOfASession) {
     EXPECT_EQ(length, 6);
     EXPECT_STREQ(buffer, "out of*********");
     length = 15;
-    EXPECT_EQ(DL_signalSpoolReady(&handle, std::stoll(job), nullptr), TANVORO_RESULT_OK);
-    EXPECT_EQ(DL_signalSpoolReady(&handle, (int64_t{1} << 32) + std::stoll(job), nullptr),
+    EXPECT_EQ(DL_signalSpoolReady(*connection, std::stoll(job), nullptr), TANVORO_RESULT_OK);
+    EXPECT_EQ(DL_signalSpoolReady(*connection, (int64_t{1} << 32) + std::stoll(job), nullptr),
               TANVORO_RESULT_JOB_NOT_FOUND);
     EXPECT_EQ(DL_readResultBuffer(&session, buffer, &length, &end_of_job, nullptr), TANVORO_RESULT_OK);
     EXPECT_EQ(std::string(buffer, length), " paper");
@@ -594,7 +585,7 @@ TEST_F(PrintDataTest, ServerSideCallsOfASession) {
 TEST_F(PrintDataTest, NothingIsSentForNothing) {
     open(1, 18);
     for (const int32_t copies : {0, 1}) {
-        tanvoro_get_tshx(&handle)->copy_nb_input_buffers = copies;
+        tanvoro_get_tshx(*connection)->copy_nb_input_buffers = copies;
         for (const auto send : {DL_writeBuffer, DL_pushBuffer}) {
             Ticket ticket;
             EXPECT_EQ(send(&session, "abc", -2, ticket), TANVORO_RESULT_OK);
@@ -603,7 +594,7 @@ TEST_F(PrintDataTest, NothingIsSentForNothing) {
             EXPECT_EQ(send(&session, nullptr, 1, nullptr), TANVORO_RESULT_PARAMETER_MAY_NOT_BE_NULL);
         }
         EXPECT_EQ(DL_writeFile(&session, nullptr, nullptr), TANVORO_RESULT_PARAMETER_MAY_NOT_BE_NULL);
-        EXPECT_EQ(DL_readBackchannelEvents(&handle, nullptr, nullptr, nullptr, nullptr),
+        EXPECT_EQ(DL_readBackchannelEvents(*connection, nullptr, nullptr, nullptr, nullptr),
                   TANVORO_RESULT_PARAMETER_MAY_NOT_BE_NULL);
     }
     EXPECT_TRUE(server.received().empty());
@@ -627,32 +618,23 @@ TEST_F(PrintDataTest, BackChannelMessagesAreSplitIntoTextAndData) {
         {longest + "\0r"s, longest, "r"},
         {longest + "yz\0r"s, longest, "r"},
     };
-    struct Events {
-        TanvoroServerHandle *handle;
-        std::atomic<int> count{0};
-        std::vector<std::pair<std::string, std::optional<std::string>>> list;
-    } events = {&handle};
-    const auto keep = [](TanvoroBackchannelEvent *event, void *state) {
-        auto &events = *static_cast<Events *>(state);
-        EXPECT_EQ(event->server_handle, events.handle);
-        std::optional<std::string> data;
-        if (event->data) data.emplace(event->data, event->data_length);
-        EXPECT_TRUE(!event->data || event->data[event->data_length] == '\0');
-        events.list.emplace_back(event->text, data);
-        ++events.count;
-    };
-    Ticket ticket;
-    ASSERT_EQ(DL_readBackchannelEvents(&handle, "any job", keep, &events, ticket), TANVORO_RESULT_OK);
-    ASSERT_TRUE(ticket.counted(1));
+    Follower<TanvoroBackchannelEvent> follower([&](const TanvoroBackchannelEvent &event) {
+        EXPECT_TRUE(event.server_handle == *connection);
+        EXPECT_TRUE(!event.data || event.data[event.data_length] == '\0');
+    });
+    follower.follow(DL_readBackchannelEvents, *connection, "any job");
+    follower.wait_until_ready();
     server.broadcast({.code = 68826});
     server.send(server.received().at(0).con_handle, {.code = 68827, .data = "of another channel"});
     for (const auto &message : messages) server.broadcast({.code = 68826, .data = message.payload});
-    EXPECT_TRUE(eventually([&] { return events.count == std::ssize(messages); }));
-    EXPECT_EQ(ticket.cancel(), TANVORO_RESULT_CANCELED);
-    ASSERT_EQ(events.list.size(), std::size(messages));
+    const auto events = follower.take(std::size(messages));
+    EXPECT_EQ(follower.ticket.cancel(), TANVORO_RESULT_CANCELED);
+    ASSERT_EQ(events.size(), std::size(messages));
     for (size_t i = 0; i < std::size(messages); i++) {
-        EXPECT_EQ(events.list[i].first, messages[i].text);
-        EXPECT_EQ(events.list[i].second, messages[i].data);
+        EXPECT_EQ(events[i]->text, messages[i].text);
+        std::optional<std::string> data;
+        if (events[i]->data) data.emplace(events[i]->data, events[i]->data_length);
+        EXPECT_EQ(data, messages[i].data);
     }
 }
 

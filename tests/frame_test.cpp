@@ -1,12 +1,8 @@
 // The call frame around remote calls: its checks, the way to the server and back, tickets, and the repeats on a
 // connection that comes back by itself.
-#include "plain_connection.h"
-#include "platform/owner.h"
 #include "platform/ticket.h"
 #include "test_calls.h"
-#include <tanvoro/tanvoro.h>
-
-#include <gtest/gtest.h>
+#include "wire.h"
 
 #include <algorithm>
 #include <string>

@@ -1,14 +1,10 @@
 // Remote files against the print server: what arrives equals what was sent, and every failure is reported as one.
 #include "api/shared/inner_call.h"
+#include "kit.h"
 #include "platform/files.h"
 #include "platform/ticket.h"
 #include "print_server/ft.h"
-#include "print_server/server.h"
-#include "sample_files.h"
 #include <tanvoro/blocking.h>
-#include <tanvoro/tanvoro.h>
-
-#include <gtest/gtest.h>
 
 #include <csignal>
 #include <sys/mman.h>
@@ -20,47 +16,14 @@ namespace tanvoro {
 
 namespace {
 
-using namespace std::chrono_literals;
-
 constexpr int32_t piece = 131072;
 constexpr char remote[] = "/harddisk0/a file";
 
 using Lines = std::vector<std::string>;
 
-class Ticket {
-public:
-    ~Ticket() {
-        if (ticket_.ticket_id != -1) NB_cancel_block_destroy(&ticket_);
-    }
-    operator TanvoroNBTicket *() noexcept { return &ticket_; }
-    TanvoroResult result() {
-        TanvoroResult result = TANVORO_RESULT_PENDING;
-        NB_blockAndCheck(&ticket_, &result);
-        return result;
-    }
-    float percent() {
-        float percent = -1;
-        NB_checkTicket(&ticket_, &percent, nullptr, nullptr);
-        return percent;
-    }
-
-private:
-    TanvoroNBTicket ticket_ = {-1, nullptr};
-};
-
-class RemoteFiles : public testing::Test, protected SampleFolder {
+class RemoteFiles : public testing::Test {
 protected:
-    RemoteFiles() {
-        EXPECT_EQ(INIT_connectToNonStandardServer("127.0.0.1", nullptr, nullptr, nullptr, server.port(), -1, -1,
-                                                  &connection, nullptr),
-                  TANVORO_RESULT_OK);
-        EXPECT_EQ(FT_openSession(&connection, &session, nullptr), TANVORO_RESULT_OK);
-        server.forget();
-    }
-    ~RemoteFiles() override {
-        FT_closeSession(&session, nullptr);
-        EXPECT_EQ(INIT_disconnectFromServer(&connection, nullptr), TANVORO_RESULT_OK);
-    }
+    RemoteFiles() { server.forget(); }
 
     /// The requests that move the content of files, as "procedure offset length".
     Lines pieces() const {
@@ -74,8 +37,9 @@ protected:
 
     Server server;
     Files &files = server.add<Files>();
-    TanvoroServerHandle connection{};
-    TanvoroSessionHandle session{};
+    Connection connection{server};
+    Session session{connection, FT_openSession, FT_closeSession};
+    const LocalFolder local;
 };
 
 // ---- Whole files
@@ -105,15 +69,15 @@ TEST_P(Roads, WhatArrivesEqualsWhatWasSent) {
         const std::string bytes = pattern(size);
         files.put(remote, "what was there before, and is longer than an empty file");
         server.forget();
-        ASSERT_EQ(road.upload(&session, given(bytes).c_str(), remote, nullptr), TANVORO_RESULT_OK);
+        ASSERT_EQ(road.upload(session, local.file(bytes).c_str(), remote, nullptr), TANVORO_RESULT_OK);
         // Nobody answers a push: this call is served behind it.
-        EXPECT_EQ(FT_checkError(&session, nullptr), TANVORO_RESULT_OK);
+        EXPECT_EQ(FT_checkError(session, nullptr), TANVORO_RESULT_OK);
         EXPECT_EQ(server.received(road.up).empty(), size == 0 && std::string_view(road.up) == "FT_pushBuffer64");
         EXPECT_TRUE(files.content(remote).text() == bytes);
 
-        ASSERT_EQ(FT_getFile(&session, remote, local("copy").c_str(), nullptr), TANVORO_RESULT_OK);
+        ASSERT_EQ(FT_getFile(session, remote, local.path("copy").c_str(), nullptr), TANVORO_RESULT_OK);
         EXPECT_FALSE(server.received(road.down).empty());
-        EXPECT_TRUE(contents(local("copy")) == bytes);
+        EXPECT_TRUE(contents(local.path("copy")) == bytes);
     }
 }
 
@@ -153,64 +117,64 @@ TEST_F(RemoteFiles, AFileAboveFourGiBArrivesWhole) {
     file.close();
     server.keep_calls(false);
 
-    ASSERT_EQ(FT_putFile(&session, name.c_str(), remote, nullptr), TANVORO_RESULT_OK);
+    ASSERT_EQ(FT_putFile(session, name.c_str(), remote, nullptr), TANVORO_RESULT_OK);
     const FileContent content = files.content(remote);
     ASSERT_EQ(content.size(), size);
     for (int64_t offset = 0; offset < size; offset += piece)
         ASSERT_TRUE(content.read(offset, piece) == expected.read(offset, piece)) << offset;
 
     server.serve_in_process();
-    ASSERT_EQ(INIT_useLPC(&connection, nullptr), TANVORO_RESULT_OK);
-    ASSERT_EQ(mkfifo(local("pipe").c_str(), 0600), 0);
+    ASSERT_EQ(INIT_useLPC(connection, nullptr), TANVORO_RESULT_OK);
+    ASSERT_EQ(mkfifo(local.path("pipe").c_str(), 0600), 0);
     std::thread reader([&] {
-        const LocalFile pipe = open_for_reading(local("pipe").c_str());
+        const LocalFile pipe = open_for_reading(local.path("pipe").c_str());
         std::string bytes(piece, '\0');
         int64_t offset = 0, got;
         for (; (got = pipe.read_at(bytes.data(), piece, offset)) > 0; offset += got)
             EXPECT_TRUE(bytes.substr(0, static_cast<size_t>(got)) == expected.read(offset, piece)) << offset;
         EXPECT_EQ(offset, size);
     });
-    EXPECT_EQ(FT_getFile(&session, remote, local("pipe").c_str(), nullptr), TANVORO_RESULT_OK);
+    EXPECT_EQ(FT_getFile(session, remote, local.path("pipe").c_str(), nullptr), TANVORO_RESULT_OK);
     reader.join();
 }
 
 TEST_F(RemoteFiles, AnUploadSaysWhenItHasEnded) {
-    const std::string name = given(pattern(2 * piece + 7));
+    const std::string name = local.file(pattern(2 * piece + 7));
     const auto procedures = [&] {
         Lines names;
         for (const ReceivedCall &call : server.received()) names.push_back(call.name.substr(3));
         server.forget();
         return names;
     };
-    ASSERT_EQ(FT_putFile(&session, name.c_str(), remote, nullptr), TANVORO_RESULT_OK);
+    ASSERT_EQ(FT_putFile(session, name.c_str(), remote, nullptr), TANVORO_RESULT_OK);
     EXPECT_EQ(procedures(), (Lines{"delete", "write64", "write64", "write64", "checkError"}));
 
-    ASSERT_EQ(FT_pushFile(&session, name.c_str(), remote, nullptr), TANVORO_RESULT_OK);
+    ASSERT_EQ(FT_pushFile(session, name.c_str(), remote, nullptr), TANVORO_RESULT_OK);
     ASSERT_TRUE(server.wait_for_calls("FT_pushBuffer"));
     EXPECT_EQ(procedures(),
               (Lines{"delete", "query_api_version", "pushBuffer64", "pushBuffer64", "pushBuffer64", "pushBuffer"}));
 }
 
 TEST_F(RemoteFiles, EveryFailureIsReported) {
-    const std::string bytes = pattern(2 * piece + 7), name = given(bytes), copy = local("copy");
+    const std::string bytes = pattern(2 * piece + 7), name = local.file(bytes), copy = local.path("copy");
     const auto put = [&](const std::string &from, const char *to) {
-        return FT_putFile(&session, from.c_str(), to, nullptr);
+        return FT_putFile(session, from.c_str(), to, nullptr);
     };
     const auto get = [&](const char *from, const std::string &to) {
-        return FT_getFile(&session, from, to.c_str(), nullptr);
+        return FT_getFile(session, from, to.c_str(), nullptr);
     };
     files.put(remote, "before");
 
     // Nothing has changed when the local file cannot be read, or there is nothing to fetch.
-    EXPECT_EQ(put(local("missing"), remote), TANVORO_RESULT_FILE_NOT_FOUND);
-    EXPECT_EQ(put(folder, remote), TANVORO_RESULT_FILE_NOT_FOUND);
+    EXPECT_EQ(put(local.path("missing"), remote), TANVORO_RESULT_FILE_NOT_FOUND);
+    EXPECT_EQ(put(local.path(), remote), TANVORO_RESULT_FILE_NOT_FOUND);
     EXPECT_EQ(files.content(remote).text(), "before");
     EXPECT_EQ(get("/harddisk0/missing", name), TANVORO_RESULT_FILE_NOT_FOUND);
     EXPECT_EQ(get("/harddisk0", name), TANVORO_RESULT_FILE_NOT_FOUND);
     EXPECT_TRUE(contents(name) == bytes);
 
     EXPECT_EQ(put("/proc/self/mem", remote), TANVORO_RESULT_SYSTEM_ERROR); // opens, but cannot be read at its start
-    EXPECT_EQ(FT_pushFile(&session, "/proc/self/mem", remote, nullptr), TANVORO_RESULT_SYSTEM_ERROR);
+    EXPECT_EQ(FT_pushFile(session, "/proc/self/mem", remote, nullptr), TANVORO_RESULT_SYSTEM_ERROR);
     EXPECT_EQ(put(name, "/harddisk0"), TANVORO_RESULT_CANNOT_FIND_REMOTE_MEDIA_PATH);
     EXPECT_TRUE(server.received("FT_pushBuffer").empty()); // the pushed file has not ended
     EXPECT_EQ(put(name, "/harddisk0/missing/file"), TANVORO_RESULT_FILE_NOT_FOUND);
@@ -231,7 +195,7 @@ TEST_F(RemoteFiles, EveryFailureIsReported) {
     }
     files.put(remote, bytes);
 
-    EXPECT_EQ(get(remote, folder), TANVORO_RESULT_CANNOT_ACCESS_LOCAL_PATH);
+    EXPECT_EQ(get(remote, local.path()), TANVORO_RESULT_CANNOT_ACCESS_LOCAL_PATH);
     EXPECT_EQ(get(remote, "/dev/full"), TANVORO_RESULT_DISK_FULL);
     server.answer("FT_read64", {.delay = 0ms, .times = 1});
     server.answer("FT_read64", {.result = TANVORO_RESULT_SYSTEM_ERROR, .times = 1});
@@ -240,14 +204,14 @@ TEST_F(RemoteFiles, EveryFailureIsReported) {
 }
 
 TEST_F(RemoteFiles, APushWhoseConnectionHasGoneIsNoSuccess) {
-    const std::string name = given("bytes");
+    const std::string name = local.file("bytes");
     server.answer("FT_query_api_version", {.held = true, .times = 1});
     Ticket ticket;
-    ASSERT_EQ(FT_pushFile(&session, name.c_str(), remote, ticket), TANVORO_RESULT_OK);
+    ASSERT_EQ(FT_pushFile(session, name.c_str(), remote, ticket), TANVORO_RESULT_OK);
     ASSERT_TRUE(server.wait_for_calls("FT_query_api_version"));
     std::function<void()> cut = [&] { // behind the last piece, on the thread that sends
         server.cut();
-        while (FT_checkError(&session, nullptr) != TANVORO_RESULT_CONNECTION_FAILED) {
+        while (FT_checkError(session, nullptr) != TANVORO_RESULT_CONNECTION_FAILED) {
         }
     };
     NB_registerProgressCallback(ticket, 1, 0, reinterpret_cast<char *>(&cut),
@@ -257,10 +221,10 @@ TEST_F(RemoteFiles, APushWhoseConnectionHasGoneIsNoSuccess) {
 }
 
 TEST_F(RemoteFiles, AnUploadOfAFileThatLosesItsEndIsNoSuccess) {
-    const std::string name = given(pattern(3 * piece));
+    const std::string name = local.file(pattern(3 * piece));
     server.answer("FT_write64", {.held = true, .times = 1});
     Ticket ticket;
-    ASSERT_EQ(FT_putFile(&session, name.c_str(), remote, ticket), TANVORO_RESULT_OK);
+    ASSERT_EQ(FT_putFile(session, name.c_str(), remote, ticket), TANVORO_RESULT_OK);
     ASSERT_TRUE(server.wait_for_calls("FT_write64"));
     std::filesystem::resize_file(name, piece + 100);
     server.release();
@@ -275,43 +239,42 @@ TEST_F(RemoteFiles, AShortLocalWriteIsNoSuccess) {
     const rlimit limited = {piece + 100, before.rlim_max};
     const auto handler = std::signal(SIGXFSZ, SIG_IGN);
     setrlimit(RLIMIT_FSIZE, &limited);
-    const TanvoroResult result = FT_getFile(&session, remote, local("copy").c_str(), nullptr);
+    const TanvoroResult result = FT_getFile(session, remote, local.path("copy").c_str(), nullptr);
     setrlimit(RLIMIT_FSIZE, &before);
     std::signal(SIGXFSZ, handler);
     EXPECT_EQ(result, TANVORO_RESULT_SYSTEM_ERROR);
-    EXPECT_TRUE(contents(local("copy")) == pattern(piece + 100));
+    EXPECT_TRUE(contents(local.path("copy")) == pattern(piece + 100));
 }
 
 /// A name that is not UTF-8 shows which names are taken for that.
 TEST_F(RemoteFiles, NamesAreUtf8WhereTheProgramSaysSo) {
-    const std::string file = local("\xff");
+    const std::string file = local.path("\xff");
     const char *name = file.c_str();
     store(file, "bytes");
-    EXPECT_EQ(FT_putFile(&session, name, remote, nullptr), TANVORO_RESULT_OK);
-    EXPECT_EQ(FT_putFileEx(&session, name, false, remote, nullptr), TANVORO_RESULT_OK);
-    EXPECT_EQ(FT_putFileEx(&session, name, true, remote, nullptr), TANVORO_RESULT_FILE_NOT_FOUND);
-    EXPECT_EQ(FT_getFileEx(&session, remote, name, true, nullptr), TANVORO_RESULT_CANNOT_ACCESS_LOCAL_PATH);
+    EXPECT_EQ(FT_putFile(session, name, remote, nullptr), TANVORO_RESULT_OK);
+    EXPECT_EQ(FT_putFileEx(session, name, false, remote, nullptr), TANVORO_RESULT_OK);
+    EXPECT_EQ(FT_putFileEx(session, name, true, remote, nullptr), TANVORO_RESULT_FILE_NOT_FOUND);
+    EXPECT_EQ(FT_getFileEx(session, remote, name, true, nullptr), TANVORO_RESULT_CANNOT_ACCESS_LOCAL_PATH);
 
-    INIT_setClientVersion(&connection, "UTF8_version", "3", nullptr);
-    EXPECT_EQ(FT_putFile(&session, name, remote, nullptr), TANVORO_RESULT_OK);
-    INIT_setClientVersion(&connection, "UTF8_version", "4", nullptr);
-    EXPECT_EQ(FT_putFile(&session, name, remote, nullptr), TANVORO_RESULT_FILE_NOT_FOUND);
-    EXPECT_EQ(FT_pushFile(&session, name, remote, nullptr), TANVORO_RESULT_FILE_NOT_FOUND);
-    EXPECT_EQ(FT_getFile(&session, remote, name, nullptr), TANVORO_RESULT_OK); // this one never asks
+    INIT_setClientVersion(connection, "UTF8_version", "3", nullptr);
+    EXPECT_EQ(FT_putFile(session, name, remote, nullptr), TANVORO_RESULT_OK);
+    INIT_setClientVersion(connection, "UTF8_version", "4", nullptr);
+    EXPECT_EQ(FT_putFile(session, name, remote, nullptr), TANVORO_RESULT_FILE_NOT_FOUND);
+    EXPECT_EQ(FT_pushFile(session, name, remote, nullptr), TANVORO_RESULT_FILE_NOT_FOUND);
+    EXPECT_EQ(FT_getFile(session, remote, name, nullptr), TANVORO_RESULT_OK); // this one never asks
 }
 
 TEST_F(RemoteFiles, ACancelEndsATransferWithinOnePiece) {
-    const std::string name = given(pattern(9 * piece)), copy = local("copy");
+    const std::string name = local.file(pattern(9 * piece)), copy = local.path("copy");
     const struct {
         const char *held; // the call that is under way when the cancel comes
         std::function<TanvoroResult(TanvoroNBTicket *)> start;
     } transfers[] = {
-        {"FT_delete", [&](TanvoroNBTicket *t) { return FT_putFile(&session, name.c_str(), remote, t); }},
-        {"FT_write64", [&](TanvoroNBTicket *t) { return FT_putFile(&session, name.c_str(), remote, t); }},
-        {"FT_query_api_version",
-         [&](TanvoroNBTicket *t) { return FT_pushFile(&session, name.c_str(), remote, t); }},
-        {"FT_getFileLength64", [&](TanvoroNBTicket *t) { return FT_getFile(&session, remote, copy.c_str(), t); }},
-        {"FT_read64", [&](TanvoroNBTicket *t) { return FT_getFile(&session, remote, copy.c_str(), t); }},
+        {"FT_delete", [&](TanvoroNBTicket *t) { return FT_putFile(session, name.c_str(), remote, t); }},
+        {"FT_write64", [&](TanvoroNBTicket *t) { return FT_putFile(session, name.c_str(), remote, t); }},
+        {"FT_query_api_version", [&](TanvoroNBTicket *t) { return FT_pushFile(session, name.c_str(), remote, t); }},
+        {"FT_getFileLength64", [&](TanvoroNBTicket *t) { return FT_getFile(session, remote, copy.c_str(), t); }},
+        {"FT_read64", [&](TanvoroNBTicket *t) { return FT_getFile(session, remote, copy.c_str(), t); }},
     };
     for (const auto &[held, start] : transfers) {
         SCOPED_TRACE(held);
@@ -324,19 +287,19 @@ TEST_F(RemoteFiles, ACancelEndsATransferWithinOnePiece) {
         EXPECT_EQ(NB_cancel(ticket), TANVORO_RESULT_OK);
         server.release();
         EXPECT_EQ(ticket.result(), TANVORO_RESULT_CANCELED);
-        FT_query_api_version(&connection, nullptr, nullptr, nullptr); // arrives behind what was pushed
-        EXPECT_LE(pieces().size(), 2u);                               // the end of a pushed file counts as one here
+        FT_query_api_version(connection, nullptr, nullptr, nullptr); // arrives behind what was pushed
+        EXPECT_LE(pieces().size(), 2u);                              // the end of a pushed file counts as one here
     }
 }
 
 TEST_F(RemoteFiles, OnlyACallThatHasEndedIsAtOneHundredPercent) {
-    const std::string copy = local("copy");
+    const std::string copy = local.path("copy");
     files.put(remote, pattern(piece + 1));
     server.answer("FT_getFileLength64", {.serve = outputs("length", 1)}); // it has grown since
     server.answer("FT_read64", {.delay = 0ms, .times = 1});
     server.answer("FT_read64", {.held = true, .times = 1});
     Ticket ticket;
-    ASSERT_EQ(FT_getFile(&session, remote, copy.c_str(), ticket), TANVORO_RESULT_OK);
+    ASSERT_EQ(FT_getFile(session, remote, copy.c_str(), ticket), TANVORO_RESULT_OK);
     ASSERT_TRUE(server.wait_for_calls("FT_read64", 2));
     EXPECT_EQ(ticket.percent(), 99);
     server.release();
@@ -349,19 +312,19 @@ TEST_F(RemoteFiles, OnlyACallThatHasEndedIsAtOneHundredPercent) {
 TEST_F(RemoteFiles, ReadsAndWritesAreMadeOfPieces) {
     const std::string bytes = pattern(2 * piece + 37856);
     const auto length = static_cast<int32_t>(bytes.size());
-    EXPECT_EQ(FT_write(&session, remote, bytes.data(), 1000, length, nullptr), TANVORO_RESULT_OK);
+    EXPECT_EQ(FT_write(session, remote, bytes.data(), 1000, length, nullptr), TANVORO_RESULT_OK);
     EXPECT_EQ(pieces(), (Lines{"write 1000 131072", "write 132072 131072", "write 263144 37856"}));
     EXPECT_TRUE(files.content(remote).text() == std::string(1000, '\0') + bytes);
 
     server.forget();
-    EXPECT_EQ(FT_write64(&session, remote, bytes.data(), 0, length, nullptr), TANVORO_RESULT_OK);
+    EXPECT_EQ(FT_write64(session, remote, bytes.data(), 0, length, nullptr), TANVORO_RESULT_OK);
     EXPECT_EQ(pieces(), Lines{"write64 0 300000"});
 
     std::string buffer(bytes.size(), 'x');
     int32_t count = length;
     server.forget();
     files.put(remote, bytes);
-    EXPECT_EQ(FT_read(&session, remote, buffer.data(), piece, &count, nullptr), TANVORO_RESULT_OK);
+    EXPECT_EQ(FT_read(session, remote, buffer.data(), piece, &count, nullptr), TANVORO_RESULT_OK);
     EXPECT_EQ(count, length - piece);
     EXPECT_TRUE(buffer.substr(0, count) == bytes.substr(piece));
     EXPECT_EQ(pieces(), (Lines{"read 131072 131072", "read 262144 131072", "read 300000 131072"}));
@@ -370,14 +333,14 @@ TEST_F(RemoteFiles, ReadsAndWritesAreMadeOfPieces) {
     server.answer("FT_read", {.delay = 0ms, .times = 1});
     server.answer("FT_read", {.result = TANVORO_RESULT_BUSY, .times = 1});
     count = length;
-    EXPECT_EQ(FT_read(&session, remote, buffer.data(), 0, &count, nullptr), TANVORO_RESULT_BUSY);
+    EXPECT_EQ(FT_read(session, remote, buffer.data(), 0, &count, nullptr), TANVORO_RESULT_BUSY);
     EXPECT_EQ(count, piece);
 
     // A server that sends more than it was asked for.
     server.answer("FT_read", {.serve = outputs("buf", std::string("0123456789")), .times = 1});
     buffer = "abcdefghijkl";
     count = 4;
-    EXPECT_EQ(FT_read(&session, remote, buffer.data(), 0, &count, nullptr), TANVORO_RESULT_OK);
+    EXPECT_EQ(FT_read(session, remote, buffer.data(), 0, &count, nullptr), TANVORO_RESULT_OK);
     EXPECT_EQ(count, 4);
     EXPECT_EQ(buffer, "0123efghijkl");
 }
@@ -385,21 +348,21 @@ TEST_F(RemoteFiles, ReadsAndWritesAreMadeOfPieces) {
 TEST_F(RemoteFiles, WhatCannotBeAskedForIsNotSent) {
     char buffer[4] = {};
     int32_t count = 0;
-    EXPECT_EQ(FT_read(&session, remote, buffer, 0, &count, nullptr), TANVORO_RESULT_BAD_PARAM);
-    EXPECT_EQ(FT_write(&session, remote, buffer, 0, 0, nullptr), TANVORO_RESULT_BAD_PARAM);
-    EXPECT_EQ(FT_read(&session, remote, buffer, 0, nullptr, nullptr), TANVORO_RESULT_PARAMETER_MAY_NOT_BE_NULL);
-    EXPECT_EQ(FT_write(&session, remote, nullptr, 0, 4, nullptr), TANVORO_RESULT_PARAMETER_MAY_NOT_BE_NULL);
-    EXPECT_EQ(FT_write64(&session, remote, nullptr, 0, 4, nullptr), TANVORO_RESULT_PARAMETER_MAY_NOT_BE_NULL);
-    EXPECT_EQ(FT_putFile(&session, nullptr, remote, nullptr), TANVORO_RESULT_PARAMETER_MAY_NOT_BE_NULL);
-    EXPECT_EQ(FT_getFile(&session, nullptr, "a", nullptr), TANVORO_RESULT_PARAMETER_MAY_NOT_BE_NULL);
-    EXPECT_EQ(FT_getDriveEvents(&session, nullptr, nullptr, nullptr), TANVORO_RESULT_PARAMETER_MAY_NOT_BE_NULL);
+    EXPECT_EQ(FT_read(session, remote, buffer, 0, &count, nullptr), TANVORO_RESULT_BAD_PARAM);
+    EXPECT_EQ(FT_write(session, remote, buffer, 0, 0, nullptr), TANVORO_RESULT_BAD_PARAM);
+    EXPECT_EQ(FT_read(session, remote, buffer, 0, nullptr, nullptr), TANVORO_RESULT_PARAMETER_MAY_NOT_BE_NULL);
+    EXPECT_EQ(FT_write(session, remote, nullptr, 0, 4, nullptr), TANVORO_RESULT_PARAMETER_MAY_NOT_BE_NULL);
+    EXPECT_EQ(FT_write64(session, remote, nullptr, 0, 4, nullptr), TANVORO_RESULT_PARAMETER_MAY_NOT_BE_NULL);
+    EXPECT_EQ(FT_putFile(session, nullptr, remote, nullptr), TANVORO_RESULT_PARAMETER_MAY_NOT_BE_NULL);
+    EXPECT_EQ(FT_getFile(session, nullptr, "a", nullptr), TANVORO_RESULT_PARAMETER_MAY_NOT_BE_NULL);
+    EXPECT_EQ(FT_getDriveEvents(session, nullptr, nullptr, nullptr), TANVORO_RESULT_PARAMETER_MAY_NOT_BE_NULL);
     EXPECT_TRUE(server.received().empty());
 }
 
 /// The calls of older servers have 32-bit offsets: a piece behind them would land at the start of the file.
 TEST_F(RemoteFiles, NoOffsetIsCutToThirtyTwoBits) {
     const std::string bytes = pattern(piece + 1);
-    EXPECT_EQ(FT_write(&session, remote, bytes.data(), INT32_MAX - piece + 1, piece + 1, nullptr),
+    EXPECT_EQ(FT_write(session, remote, bytes.data(), INT32_MAX - piece + 1, piece + 1, nullptr),
               TANVORO_RESULT_OFFSET_OUT_OF_RANGE);
     EXPECT_EQ(pieces(), Lines{"write 2147352576 131072"});
     EXPECT_EQ(files.content(remote).size(), int64_t{1} << 31);
@@ -409,70 +372,68 @@ TEST_F(RemoteFiles, NoOffsetIsCutToThirtyTwoBits) {
 
 TEST_F(RemoteFiles, FoldersAndFilesOnTheServer) {
     char *folder = nullptr;
-    ASSERT_EQ(FT_mktmpdir(&session, &folder, nullptr), TANVORO_RESULT_OK);
+    ASSERT_EQ(FT_mktmpdir(session, &folder, nullptr), TANVORO_RESULT_OK);
     const std::string base = folder;
     tanvoro_free(folder);
     const std::string a = base + "a", b = base + "b", sub = base + "sub";
     files.put(a, "content");
-    EXPECT_EQ(FT_mkdir(&session, sub.c_str(), nullptr), TANVORO_RESULT_OK);
-    EXPECT_EQ(FT_copy(&session, a.c_str(), b.c_str(), nullptr), TANVORO_RESULT_OK);
-    EXPECT_EQ(FT_move(&session, a.c_str(), (sub + "/c").c_str(), nullptr), TANVORO_RESULT_OK);
+    EXPECT_EQ(FT_mkdir(session, sub.c_str(), nullptr), TANVORO_RESULT_OK);
+    EXPECT_EQ(FT_copy(session, a.c_str(), b.c_str(), nullptr), TANVORO_RESULT_OK);
+    EXPECT_EQ(FT_move(session, a.c_str(), (sub + "/c").c_str(), nullptr), TANVORO_RESULT_OK);
     EXPECT_EQ(files.content(sub + "/c").text(), "content");
 
     uint8_t exists[3] = {7, 7, 7};
-    EXPECT_EQ(FT_fileExists(&session, a.c_str(), &exists[1], nullptr), TANVORO_RESULT_OK);
+    EXPECT_EQ(FT_fileExists(session, a.c_str(), &exists[1], nullptr), TANVORO_RESULT_OK);
     EXPECT_EQ(exists[1], 0);
-    EXPECT_EQ(FT_fileExists(&session, b.c_str(), &exists[1], nullptr), TANVORO_RESULT_OK);
+    EXPECT_EQ(FT_fileExists(session, b.c_str(), &exists[1], nullptr), TANVORO_RESULT_OK);
     EXPECT_EQ(exists[1], 1);
     EXPECT_EQ(exists[0] + exists[2], 14); // one byte is written
 
     int32_t length = 0;
-    EXPECT_EQ(trpc_blocking_FT_getFileLength(&session, b.c_str(), &length, nullptr), TANVORO_RESULT_OK);
+    EXPECT_EQ(trpc_blocking_FT_getFileLength(session, b.c_str(), &length, nullptr), TANVORO_RESULT_OK);
     EXPECT_EQ(length, 7);
-    EXPECT_EQ(FT_getDirListSize(&session, base.c_str(), &length, nullptr), TANVORO_RESULT_OK);
+    EXPECT_EQ(FT_getDirListSize(session, base.c_str(), &length, nullptr), TANVORO_RESULT_OK);
     EXPECT_EQ(length, 2);
     TanvoroDirList *list = nullptr;
-    ASSERT_EQ(FT_dirList(&session, base.c_str(), &list, nullptr), TANVORO_RESULT_OK);
+    ASSERT_EQ(FT_dirList(session, base.c_str(), &list, nullptr), TANVORO_RESULT_OK);
     ASSERT_EQ(list->num_entries, 2);
     EXPECT_STREQ(list->names[0], "b");
     EXPECT_STREQ(list->names[1], "sub");
     EXPECT_EQ(list->int64s_1[0], 7);
     EXPECT_EQ(list->attribute_masks[1], TANVORO_FILE_READABLE | TANVORO_FILE_WRITABLE | TANVORO_FILE_IS_DIR);
-    EXPECT_EQ(FT_freeDirList(&connection, list, nullptr), TANVORO_RESULT_OK);
-    ASSERT_EQ(FT_getPartialDirList(&session, base.c_str(), 1, 5, &list, nullptr), TANVORO_RESULT_OK);
+    EXPECT_EQ(FT_freeDirList(connection, list, nullptr), TANVORO_RESULT_OK);
+    ASSERT_EQ(FT_getPartialDirList(session, base.c_str(), 1, 5, &list, nullptr), TANVORO_RESULT_OK);
     ASSERT_EQ(list->num_entries, 1);
     EXPECT_STREQ(list->names[0], "sub");
     EXPECT_EQ(FT_freeDirList(nullptr, list, nullptr), TANVORO_RESULT_OK);
 
-    EXPECT_EQ(FT_delete(&session, b.c_str(), nullptr), TANVORO_RESULT_OK);
-    EXPECT_EQ(FT_delete(&session, b.c_str(), nullptr), TANVORO_RESULT_FILE_NOT_FOUND);
-    EXPECT_EQ(FT_rmrfdir(&session, base.c_str(), nullptr), TANVORO_RESULT_OK);
+    EXPECT_EQ(FT_delete(session, b.c_str(), nullptr), TANVORO_RESULT_OK);
+    EXPECT_EQ(FT_delete(session, b.c_str(), nullptr), TANVORO_RESULT_FILE_NOT_FOUND);
+    EXPECT_EQ(FT_rmrfdir(session, base.c_str(), nullptr), TANVORO_RESULT_OK);
     EXPECT_FALSE(files.exists(sub + "/c"));
 }
 
 TEST_F(RemoteFiles, ALockKeepsOtherSessionsOut) {
-    TanvoroSessionHandle other{};
-    ASSERT_EQ(FT_openSession(&connection, &other, nullptr), TANVORO_RESULT_OK);
+    Session other(connection, FT_openSession, FT_closeSession);
     files.put(remote, "mine");
     uint8_t myself = 1;
-    EXPECT_EQ(FT_isFileLocked(&session, remote, &myself, nullptr), TANVORO_RESULT_OK);
-    EXPECT_EQ(FT_lockFile(&session, remote, nullptr), TANVORO_RESULT_OK);
-    EXPECT_EQ(FT_lockFile(&other, remote, nullptr), TANVORO_RESULT_FILE_LOCKED);
-    EXPECT_EQ(FT_isFileLocked(&session, remote, &myself, nullptr), TANVORO_RESULT_FILE_LOCKED);
+    EXPECT_EQ(FT_isFileLocked(session, remote, &myself, nullptr), TANVORO_RESULT_OK);
+    EXPECT_EQ(FT_lockFile(session, remote, nullptr), TANVORO_RESULT_OK);
+    EXPECT_EQ(FT_lockFile(other, remote, nullptr), TANVORO_RESULT_FILE_LOCKED);
+    EXPECT_EQ(FT_isFileLocked(session, remote, &myself, nullptr), TANVORO_RESULT_FILE_LOCKED);
     EXPECT_EQ(myself, 1);
-    EXPECT_EQ(FT_isFileLocked(&other, remote, &myself, nullptr), TANVORO_RESULT_FILE_LOCKED);
+    EXPECT_EQ(FT_isFileLocked(other, remote, &myself, nullptr), TANVORO_RESULT_FILE_LOCKED);
     EXPECT_EQ(myself, 0);
-    EXPECT_EQ(FT_putFile(&other, given("theirs").c_str(), remote, nullptr), TANVORO_RESULT_FILE_LOCKED);
+    EXPECT_EQ(FT_putFile(other, local.file("theirs").c_str(), remote, nullptr), TANVORO_RESULT_FILE_LOCKED);
     EXPECT_EQ(files.content(remote).text(), "mine");
-    EXPECT_EQ(FT_unlockFile(&session, remote, nullptr), TANVORO_RESULT_OK);
-    EXPECT_EQ(FT_lockFile(&other, remote, nullptr), TANVORO_RESULT_OK);
-    EXPECT_EQ(FT_closeSession(&other, nullptr), TANVORO_RESULT_OK);
+    EXPECT_EQ(FT_unlockFile(session, remote, nullptr), TANVORO_RESULT_OK);
+    EXPECT_EQ(FT_lockFile(other, remote, nullptr), TANVORO_RESULT_OK);
 }
 
 /// They ask nobody, and still need a connection.
 TEST_F(RemoteFiles, OpeningAFileDoesNothing) {
-    EXPECT_EQ(FT_open(&session, "no such file", nullptr), TANVORO_RESULT_OK);
-    EXPECT_EQ(FT_close(&session, nullptr, nullptr), TANVORO_RESULT_OK);
+    EXPECT_EQ(FT_open(session, "no such file", nullptr), TANVORO_RESULT_OK);
+    EXPECT_EQ(FT_close(session, nullptr, nullptr), TANVORO_RESULT_OK);
     EXPECT_TRUE(server.received().empty());
     TanvoroServerHandle closed{};
     closed.self = &closed;
@@ -483,43 +444,31 @@ TEST_F(RemoteFiles, OpeningAFileDoesNothing) {
 // ---- Drives
 
 TEST_F(RemoteFiles, DriveEventsAreDeliveredUntilTheCancel) {
-    struct Events {
-        std::mutex mutex;
-        std::condition_variable changed;
-        std::vector<TanvoroFTDriveEvent *> list;
-
-        void wait_for(size_t count) {
-            std::unique_lock lock(mutex);
-            EXPECT_TRUE(changed.wait_for(lock, 20s, [&] { return list.size() >= count; }));
-        }
-    } events;
-    const auto keep = [](TanvoroFTDriveEvent *event, void *state) {
-        auto &events = *static_cast<Events *>(state);
-        const std::lock_guard lock(events.mutex);
-        FT_duplicateDriveEvent(&events.list.emplace_back(), event);
-        events.changed.notify_all();
-    };
-    Ticket ticket;
-    ASSERT_EQ(FT_getDriveEvents(&session, keep, &events, ticket), TANVORO_RESULT_OK);
+    TanvoroFTDriveEvent *copy = nullptr; // of the first event
+    Follower<TanvoroFTDriveEvent> drives([&](TanvoroFTDriveEvent &event) {
+        if (!copy) FT_duplicateDriveEvent(&copy, &event);
+    });
+    drives.follow(FT_getDriveEvents, session);
     ASSERT_TRUE(server.wait_for_interest(69000));
     files.insert_drive("/zip0", TANVORO_FILE_IS_ZIP);
     files.eject_drive("/zip0");
     server.broadcast({.code = 69000, .arg1 = 1, .arg2 = 5, .arg3 = 2});
-    events.wait_for(3);
-    EXPECT_EQ(NB_cancel(ticket), TANVORO_RESULT_OK);
-    EXPECT_EQ(ticket.result(), TANVORO_RESULT_CANCELED);
+    const auto events = drives.take(3);
+    EXPECT_EQ(drives.ticket.cancel(), TANVORO_RESULT_CANCELED);
     EXPECT_EQ(files.exists("/zip0"), false);
 
-    ASSERT_EQ(events.list.size(), 3u);
-    EXPECT_STREQ(events.list[0]->str_1, "/zip0");
-    EXPECT_EQ(events.list[0]->int_1, TANVORO_FILE_IS_ZIP);
-    EXPECT_EQ(events.list[1]->int_1, 0);
-    EXPECT_EQ(events.list[2]->str_1, nullptr);
-    EXPECT_EQ(events.list[2]->int_1, 5);
-    TanvoroFTDriveEvent *untouched = events.list[0];
+    ASSERT_EQ(events.size(), 3u);
+    EXPECT_STREQ(events[0]->str_1, "/zip0");
+    EXPECT_EQ(events[0]->int_1, TANVORO_FILE_IS_ZIP);
+    EXPECT_EQ(events[1]->int_1, 0);
+    EXPECT_EQ(events[2]->str_1, nullptr);
+    EXPECT_EQ(events[2]->int_1, 5);
+    EXPECT_STREQ(copy->str_1, "/zip0");
+    EXPECT_EQ(copy->int_1, TANVORO_FILE_IS_ZIP);
+    TanvoroFTDriveEvent *untouched = copy;
     FT_duplicateDriveEvent(&untouched, nullptr);
-    EXPECT_EQ(untouched, events.list[0]);
-    for (TanvoroFTDriveEvent *event : events.list) FT_freeDriveEvent(event);
+    EXPECT_EQ(untouched, copy);
+    FT_freeDriveEvent(copy);
     FT_freeDriveEvent(nullptr);
 }
 
@@ -535,14 +484,14 @@ struct Steps : RemoteFiles {
         auto &self = *static_cast<Steps *>(state);
         const TanvoroResult result =
             run_inner_call(self.caller, {.from = 50, .share = 49}, [&](TanvoroNBTicket *step) {
-                return FT_putFile(&self.session, self.name.c_str(), remote, step);
+                return FT_putFile(self.session, self.name.c_str(), remote, step);
             });
         NB_checkTicket(self.caller, &self.reached, nullptr, nullptr);
         return result;
     }
 
     TanvoroNBTicket *caller = nullptr;
-    const std::string name = given(pattern(9 * piece));
+    const std::string name = local.file(pattern(9 * piece));
     float reached = 0;
 };
 

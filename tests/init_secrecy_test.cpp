@@ -1,20 +1,16 @@
 // What others may learn of a connection: certificates are checked, and no secret can be read on the wire, in a file
 // or in a diagnostic text.
-#include "authority.h"
-#include "connection_fixture.h"
-#include "platform/connection.h"
+#include "init_fixture.h"
 #include "platform/trace.h"
-#include "relay.h"
+#include "wire.h"
 
-#include <fstream>
-#include <sstream>
 
 using namespace tanvoro;
 
 namespace {
 
 TEST_F(ConnectionTest, ATlsServerMustProveWhoItIs) {
-    Authority trusted("trusted_by_program"), other("unknown_to_program");
+    Authority trusted, other;
     setenv("SSL_CERT_FILE", trusted.file().c_str(), 1);
     const auto listen = [&](ListenOptions options) { return server.listen(options); };
     const int good = listen(trusted.server("127.0.0.1"));
@@ -73,7 +69,8 @@ TEST_F(ConnectionTest, TlsThatIsOptionalGivesWayToAServerWithoutIt) {
 }
 
 TEST_F(ConnectionTest, SecretsAreReadableNowhere) {
-    const std::string file = testing::TempDir() + "secrets." + std::to_string(getpid());
+    const LocalFolder local;
+    const std::string file = local.path("trace");
     const char *const secrets[] = {"first secret", "second secret", "key to all"};
     server.accounts.add("anna", secrets[0]);
     server.accounts.add("hugo", secrets[1]);
@@ -92,11 +89,8 @@ TEST_F(ConnectionTest, SecretsAreReadableNowhere) {
     EXPECT_EQ(connect("anna", secrets[1]), TANVORO_RESULT_ACCESS_DENIED);
     trpc_tanvoro_global_set_dumpfile(nullptr);
 
-    std::ostringstream written;
-    written << std::ifstream(file).rdbuf();
-    std::remove(file.c_str());
     const std::pair<const char *, std::string> places[] = {
-        {"the wire", relay.end()}, {"the call trace", written.str()}, {"the diagnostics", trace}};
+        {"the wire", relay.end()}, {"the call trace", contents(file)}, {"the diagnostics", trace}};
     EXPECT_NE(places[0].second.find("the tester"), std::string::npos);
     EXPECT_NE(places[1].second.find("hugo"), std::string::npos);
     EXPECT_NE(places[2].second.find("anna"), std::string::npos);

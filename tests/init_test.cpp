@@ -1,5 +1,5 @@
 // Connecting to the print server in every way, what breaks on the way, and reconnecting.
-#include "connection_fixture.h"
+#include "init_fixture.h"
 #include "tables/dev.h"
 #include <tanvoro/blocking.h>
 

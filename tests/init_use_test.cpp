@@ -1,13 +1,11 @@
 // What a program does with a connection beside its calls: settings, another user, other ways for the calls, waiting
 // for the server and watching it, and the end.
-#include "connection_fixture.h"
+#include "init_fixture.h"
 #include "platform/handle.h"
 #include "platform/ticket.h"
 #include "platform/windows_domain.h"
 #include <tanvoro/blocking.h>
 
-#include <fstream>
-#include <sstream>
 
 using namespace tanvoro;
 
@@ -116,12 +114,9 @@ TEST_F(ConnectedTest, AConnectionThatIsForcedDownRefusesEverythingButItsEnd) {
 }
 
 TEST_F(ConnectedTest, AConnectionCanHaveACallTraceOfItsOwn) {
-    const std::string file = testing::TempDir() + "connection_trace." + std::to_string(getpid());
-    const auto trace_size = [&] {
-        std::ostringstream text;
-        text << std::ifstream(file).rdbuf();
-        return text.str().size();
-    };
+    const LocalFolder local;
+    const std::string file = local.path("trace");
+    const auto trace_size = [&] { return contents(file).size(); };
     EXPECT_EQ(trpc_blocking_INIT_enableDumpFile(&handle, nullptr), TANVORO_RESULT_FILE_NOT_FOUND);
     EXPECT_EQ(trpc_blocking_INIT_enableDumpFile(&handle, file.c_str()), TANVORO_RESULT_OK);
     EXPECT_EQ(INIT_serverIsReady(&handle, nullptr), TANVORO_RESULT_OK);
@@ -130,7 +125,6 @@ TEST_F(ConnectedTest, AConnectionCanHaveACallTraceOfItsOwn) {
     for (int i = 0; i < 2; i++) EXPECT_EQ(trpc_blocking_INIT_disableDumpFile(&handle), TANVORO_RESULT_OK);
     EXPECT_EQ(INIT_serverIsReady(&handle, nullptr), TANVORO_RESULT_OK);
     EXPECT_EQ(trace_size(), size);
-    std::remove(file.c_str());
     EXPECT_EQ(trpc_blocking_INIT_enableDumpFile(nullptr, "-"), TANVORO_RESULT_INVALID_HANDLE);
 }
 

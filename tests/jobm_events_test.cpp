@@ -1,6 +1,6 @@
 // The job event channel: the job list and the events behind it, what events carry, the selection, and how a
 // subscription ends.
-#include "job_program.h"
+#include "jobm_fixture.h"
 #include "platform/connection.h"
 #include "platform/trace.h"
 
@@ -15,7 +15,7 @@ protected:
     Server server;
     Jobs &jobs = server.add<Jobs>(Milliseconds(0));
     JobProgram program{server};
-    TanvoroSessionHandle *session = &program.session;
+    Session &session = program.session;
 };
 
 TEST_F(JobEventsTest, EventsGiveTheQueueOfTheServer) {
@@ -25,7 +25,7 @@ TEST_F(JobEventsTest, EventsGiveTheQueueOfTheServer) {
 
     const auto work = [&](int seed) {
         JobProgram worker(server);
-        TanvoroSessionHandle *session = &worker.session;
+        Session &session = worker.session;
         std::vector<std::string> own;
         for (int i = 0; i < changes; i++) {
             char id[TANVORO_JOB_ID_MAX] = "";
@@ -50,7 +50,7 @@ TEST_F(JobEventsTest, EventsGiveTheQueueOfTheServer) {
     for (int i = 0; i < connections; i++) workers.emplace_back(work, i);
 
     std::this_thread::sleep_for(std::chrono::milliseconds(20));
-    Follower follower(session, true, [&](const TanvoroJobEvent &event) {
+    JobFollower follower(session, true, [&](const TanvoroJobEvent &event) {
         if (!event.job_id || event.event_type == TANVORO_JOBEVENTTYPE_DELETED) return;
         char *title = nullptr; // a call of the callback's own, for a job that may have gone
         JOBM_getJobAttribute(session, event.job_id, "title", &title, nullptr);
@@ -67,7 +67,7 @@ TEST_F(JobEventsTest, EventsGiveTheQueueOfTheServer) {
 TEST_F(JobEventsTest, TheListComesBeforeTheEventsThatItHasOvertaken) {
     for (int i = 0; i < 40; i++) jobs.add();
     std::string added;
-    Follower follower(session, true, [&](const TanvoroJobEvent &event) {
+    JobFollower follower(session, true, [&](const TanvoroJobEvent &event) {
         if (event.event_type == TANVORO_JOBEVENTTYPE_INITIAL && added.empty()) added = jobs.add();
     });
     ASSERT_TRUE(follower.wait([&] { return follower.types.size() == 42; }));
@@ -87,7 +87,7 @@ TEST_F(JobEventsTest, TheListComesBeforeTheEventsThatItHasOvertaken) {
 TEST_F(JobEventsTest, ACallbackThatThrowsGetsTheRestOfTheList) {
     jobs.add();
     jobs.add();
-    Follower follower(session, true, [](const TanvoroJobEvent &event) {
+    JobFollower follower(session, true, [](const TanvoroJobEvent &event) {
         if (event.job_id) throw 1;
     });
     EXPECT_TRUE(follower.wait([&] { return follower.listed; }));
@@ -172,10 +172,10 @@ TEST_F(JobEventsTest, MessagesBecomeEvents) {
         },
         &complaints);
     std::vector<std::string> events, expected;
-    Follower follower(session, false, [&](const TanvoroJobEvent &event) { events.push_back(text_of(event)); });
+    JobFollower follower(session, false, [&](const TanvoroJobEvent &event) { events.push_back(text_of(event)); });
     follower.wait_until_ready();
     for (const auto &[message, event] : cases) {
-        server.send(tanvoro_lookup_con_handle(&program.handle), message);
+        server.send(tanvoro_lookup_con_handle(program.connection), message);
         if (!event.empty()) expected.push_back(event);
     }
     ASSERT_TRUE(follower.wait([&] { return follower.types.size() == expected.size(); }));
@@ -189,26 +189,25 @@ TEST_F(JobEventsTest, MessagesBecomeEvents) {
 TEST_F(JobEventsTest, CopiesOutliveTheCallback) {
     TanvoroJobEvent *copy = nullptr, *end = nullptr;
     jobs.add({{"title", "A"}});
-    Follower follower(session, true, [&](const TanvoroJobEvent &event) {
-        auto *source = const_cast<TanvoroJobEvent *>(&event);
-        EXPECT_EQ(event.server_handle, &program.handle);
-        EXPECT_EQ(JOBM_duplicateTanvoroJobEvent(&program.handle, event.job_id ? &copy : &end, source),
+    JobFollower follower(session, true, [&](TanvoroJobEvent &event) {
+        EXPECT_TRUE(event.server_handle == program.connection);
+        EXPECT_EQ(JOBM_duplicateTanvoroJobEvent(program.connection, event.job_id ? &copy : &end, &event),
                   TANVORO_RESULT_OK);
     });
     ASSERT_TRUE(follower.wait([&] { return follower.listed; }));
     follower.end();
     EXPECT_STREQ(find_value(copy->attributes, "title"), "A");
-    EXPECT_NE(copy->server_handle, &program.handle);
+    EXPECT_TRUE(copy->server_handle != program.connection);
     EXPECT_EQ(end->job_id, nullptr);
     EXPECT_EQ(end->attributes, nullptr);
 
-    EXPECT_EQ(INIT_forceDisconnect(&program.handle), TANVORO_RESULT_OK);
+    EXPECT_EQ(INIT_forceDisconnect(program.connection), TANVORO_RESULT_OK);
     TanvoroJobEvent *second = nullptr;
-    EXPECT_EQ(JOBM_duplicateTanvoroJobEvent(&program.handle, &second, copy), TANVORO_RESULT_CONNECTION_FAILED);
+    EXPECT_EQ(JOBM_duplicateTanvoroJobEvent(program.connection, &second, copy), TANVORO_RESULT_CONNECTION_FAILED);
     EXPECT_EQ(JOBM_duplicateTanvoroJobEvent(nullptr, &second, copy), TANVORO_RESULT_OK);
     EXPECT_EQ(JOBM_duplicateTanvoroJobEvent(nullptr, &second, nullptr), TANVORO_RESULT_BAD_PARAM);
     for (TanvoroJobEvent *event : {copy, end, second})
-        EXPECT_EQ(JOBM_freeTanvoroJobEvent(&program.handle, event), TANVORO_RESULT_OK);
+        EXPECT_EQ(JOBM_freeTanvoroJobEvent(program.connection, event), TANVORO_RESULT_OK);
 }
 
 // ---- What a subscription asks for
@@ -236,10 +235,8 @@ TEST_F(JobEventsTest, SelectionsPass) {
         AttributeList selection;
         for (const Entry &entry : test.selection) selection.add(entry.key, entry.value, entry.locked);
         std::string passed;
-        Follower follower([&](const TanvoroJobEvent &event) { passed += event.job_id; });
-        EXPECT_EQ(JOBM_getFilteredEvents(session, false, false, selection.get(), Follower::receive, &follower,
-                                         &follower.ticket),
-                  TANVORO_RESULT_OK);
+        JobFollower follower([&](const TanvoroJobEvent &event) { passed += event.job_id; });
+        follower.follow(JOBM_getFilteredEvents, session, false, false, selection.get());
         follower.wait_until_ready();
         for (const Message &event : events) server.broadcast(event);
         EXPECT_TRUE(follower.wait([&] { return passed.ends_with('L'); }));
@@ -249,7 +246,7 @@ TEST_F(JobEventsTest, SelectionsPass) {
     const auto masks = server.received("JOBM_registerMask");
     ASSERT_EQ(masks.size(), 2 * std::size(cases));
     for (size_t i = 0; i < masks.size(); i++) {
-        EXPECT_EQ(masks[i].number("con_handle"), tanvoro_lookup_con_handle(&program.handle));
+        EXPECT_EQ(masks[i].number("con_handle"), tanvoro_lookup_con_handle(program.connection));
         EXPECT_EQ(masks[i].has("mask"), i % 2 == 0);
     }
 }
@@ -269,16 +266,14 @@ TEST_F(JobEventsTest, SomeServersTakeNoSelectionOrCombineNoChanges) {
     for (const auto &test : cases) {
         server.welcome({.version = test.protocol}, 1);
         JobProgram old(server);
-        tanvoro_get_tshx(&old.handle)->custom_impose = test.custom_impose;
+        tanvoro_get_tshx(old.connection)->custom_impose = test.custom_impose;
         server.answer("JOBM_query_api_version",
                       {.serve = outputs("major_version", 3, "minor_version", test.minor)});
         server.forget();
         AttributeList selection;
         selection.add("title", nullptr);
-        Follower follower({});
-        EXPECT_EQ(JOBM_getFilteredEvents(&old.session, false, true, selection.get(), Follower::receive, &follower,
-                                         &follower.ticket),
-                  TANVORO_RESULT_OK);
+        JobFollower follower;
+        follower.follow(JOBM_getFilteredEvents, old.session, false, true, selection.get());
         follower.wait_until_ready();
         jobs.change(job, {{"title", "A"}, {"notes", std::to_string(test.minor)}});
         jobs.change(job, {{"title", "B"}});
@@ -291,11 +286,11 @@ TEST_F(JobEventsTest, SomeServersTakeNoSelectionOrCombineNoChanges) {
 
 TEST_F(JobEventsTest, ANewIdIsANewJobOnSomeServers) {
     char tag[] = "qpl4";
-    TanvoroServerHandleExtension *extension = tanvoro_get_tshx(&program.handle);
+    TanvoroServerHandleExtension *extension = tanvoro_get_tshx(program.connection);
     char *const protocol = std::exchange(extension->protocol, tag);
     const std::string job = jobs.add({{"title", "A"}});
     std::vector<std::string> events;
-    Follower follower(session, false, [&](const TanvoroJobEvent &event) {
+    JobFollower follower(session, false, [&](const TanvoroJobEvent &event) {
         const char *title = find_value(event.attributes, "title");
         events.push_back(std::to_string(event.event_type) + event.job_id + (title ? title : ""));
     });
@@ -314,32 +309,30 @@ TEST_F(JobEventsTest, OnlyACancelEndsASubscription) {
     for (const char *procedure : {"JOBM_openSession", "JOBM_lockJobList", "JOBM_getJobListWithAttributes", ""}) {
         server.forget();
         if (*procedure) server.answer(procedure, {.held = true, .times = 1});
-        Follower follower(session, true);
+        JobFollower follower(session, true);
         if (*procedure)
             EXPECT_TRUE(server.wait_for_calls(procedure));
         else
             follower.wait_until_ready();
         int32_t result = 0;
-        EXPECT_EQ(NB_checkTicket(&follower.ticket, nullptr, nullptr, &result), TANVORO_RESULT_OK);
+        EXPECT_EQ(NB_checkTicket(follower.ticket, nullptr, nullptr, &result), TANVORO_RESULT_OK);
         EXPECT_EQ(result, TANVORO_RESULT_PENDING);
-        EXPECT_EQ(NB_cancel(&follower.ticket), TANVORO_RESULT_OK);
-        EXPECT_EQ(NB_blockAndCheck(&follower.ticket, &result), TANVORO_RESULT_OK);
-        EXPECT_EQ(result, TANVORO_RESULT_CANCELED) << procedure;
+        EXPECT_EQ(follower.ticket.cancel(), TANVORO_RESULT_CANCELED) << procedure;
         EXPECT_TRUE(follower.listed);
         server.release();
     }
     for (int i = 0; i < 30; i++) jobs.add();
     {
-        Follower canceled(session, true, [&](const TanvoroJobEvent &) { NB_cancel(&canceled.ticket); });
-        EXPECT_EQ(NB_block(&canceled.ticket), TANVORO_RESULT_OK);
+        JobFollower canceled(session, true, [&](const TanvoroJobEvent &) { NB_cancel(canceled.ticket); });
+        EXPECT_EQ(NB_block(canceled.ticket), TANVORO_RESULT_OK);
         EXPECT_EQ(canceled.types.size(), 32u);
     }
-    Follower follower(session, true);
+    JobFollower follower(session, true);
     follower.wait_until_ready();
     server.cut();
     EXPECT_TRUE(server.wait_for_connections(0));
-    EXPECT_EQ(NB_cancel(&follower.ticket), TANVORO_RESULT_OK);
-    EXPECT_EQ(NB_block(&follower.ticket), TANVORO_RESULT_OK);
+    EXPECT_EQ(NB_cancel(follower.ticket), TANVORO_RESULT_OK);
+    EXPECT_EQ(NB_block(follower.ticket), TANVORO_RESULT_OK);
 }
 
 } // namespace

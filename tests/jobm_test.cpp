@@ -1,26 +1,19 @@
 // Jobs against the print server: lists, attributes, document settings, actions, and what becomes of a job.
-#include "job_program.h"
+#include "jobm_fixture.h"
 #include "print_server/attr.h"
 
 using namespace tanvoro;
-using namespace std::chrono_literals;
 
 namespace {
 
 using Texts = std::vector<std::string>;
-
-/// A text that a function returned.
-std::string taken(char *text) {
-    const BlockOwner<char> owner(text);
-    return text ? text : "(none)";
-}
 
 class JobsTest : public testing::Test {
 protected:
     Server server;
     Jobs &jobs = server.add<Jobs>(0ms);
     JobProgram program{server};
-    TanvoroSessionHandle *session = &program.session;
+    Session &session = program.session;
 };
 
 // ---- Lists
@@ -119,7 +112,7 @@ TEST_F(JobsTest, NothingFromTheServerOverrunsTheProgram) {
 
     server.answer("JOBM_getNumJobs", {.serve = outputs("num_jobs", 100)});
     {
-        Follower follower(session, true);
+        JobFollower follower(session, true);
         EXPECT_TRUE(follower.wait([&] { return follower.listed; }));
         EXPECT_EQ(follower.types.size(), 7 * 16 + 1u);
     }
@@ -196,14 +189,10 @@ TEST_F(JobsTest, DefaultsCompleteAttributes) {
     server.answer("JOBM_getJobAttributes", {.silent = true});
     server.forget();
     TanvoroAttributes *list = nullptr;
-    TanvoroNBTicket ticket = {-1, nullptr};
-    EXPECT_EQ(JOBM_getJobAttributesEx(session, job.c_str(), "job", &list, &ticket), TANVORO_RESULT_OK);
+    Ticket ticket;
+    EXPECT_EQ(JOBM_getJobAttributesEx(session, job.c_str(), "job", &list, ticket), TANVORO_RESULT_OK);
     EXPECT_TRUE(server.wait_for_calls("JOBM_getJobAttributes"));
-    TanvoroResult result = 0;
-    EXPECT_EQ(NB_cancel(&ticket), TANVORO_RESULT_OK);
-    EXPECT_EQ(NB_blockAndCheck(&ticket, &result), TANVORO_RESULT_OK);
-    EXPECT_EQ(result, TANVORO_RESULT_CANCELED);
-    EXPECT_EQ(NB_destroy(&ticket), TANVORO_RESULT_OK);
+    EXPECT_EQ(ticket.cancel(), TANVORO_RESULT_CANCELED);
     EXPECT_EQ(list, nullptr);
 }
 
@@ -293,7 +282,7 @@ TEST(JobStore, JobsGetPrintedInTime) {
     Jobs &jobs = server.add<Jobs>(10s);
     JobProgram program(server);
     Texts statuses;
-    Follower follower(&program.session, false, [&](const TanvoroJobEvent &event) {
+    JobFollower follower(program.session, false, [&](const TanvoroJobEvent &event) {
         const char *status = find_value(event.attributes, "status");
         if (status) statuses.push_back(status);
         if (event.event_type == TANVORO_JOBEVENTTYPE_PAGE_PRINTED)
@@ -316,13 +305,13 @@ TEST(JobStore, JobsGetPrintedInTime) {
         clock_advance(1s);
     }
     jobs.perform(TANVORO_JOBACTION_REMOVE_RASTER, job);
-    EXPECT_EQ(JOBM_cancelAllPrinting(&program.session, nullptr), TANVORO_RESULT_OK);
+    EXPECT_EQ(JOBM_cancelAllPrinting(program.session, nullptr), TANVORO_RESULT_OK);
     clock_advance(10s);
     EXPECT_TRUE(wait_for("done spooling"));
     jobs.perform(TANVORO_JOBACTION_PRINT, job);
     clock_advance(10s);
     EXPECT_TRUE(wait_for("ripping"));
-    EXPECT_EQ(JOBM_cancelAllRipping(&program.session, nullptr), TANVORO_RESULT_OK);
+    EXPECT_EQ(JOBM_cancelAllRipping(program.session, nullptr), TANVORO_RESULT_OK);
     EXPECT_TRUE(wait_for("done spooling"));
     EXPECT_EQ((*jobs.find(job))["has been canceled?"], "yes");
     follower.end();

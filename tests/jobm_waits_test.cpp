@@ -1,10 +1,9 @@
 // Actions whose outcome the library waits for: the job that an action creates, the end of a rip, and a new rip of a
 // job that has to be spooled first.
-#include "job_program.h"
+#include "jobm_fixture.h"
 #include <tanvoro/blocking.h>
 
 using namespace tanvoro;
-using namespace std::chrono_literals;
 
 namespace {
 
@@ -29,19 +28,19 @@ protected:
     Found act_and_find(TanvoroJobAction action, const std::string &job) {
         char id[TANVORO_JOB_ID_MAX] = "?";
         const TanvoroResult result =
-            JOBM_performActionAndWaitForNewJobID(&program.session, action, job.c_str(), id, nullptr);
+            JOBM_performActionAndWaitForNewJobID(program.session, action, job.c_str(), id, nullptr);
         return {result, id};
     }
     Found rip(const std::string &job) {
         char id[TANVORO_JOB_ID_MAX] = "?";
-        const TanvoroResult result = JOBM_ripJob(&program.session, job.c_str(), id, nullptr);
+        const TanvoroResult result = JOBM_ripJob(program.session, job.c_str(), id, nullptr);
         return {result, id};
     }
 
     Server server;
     Jobs &jobs = server.add<Jobs>(100ms);
     JobProgram program{server};
-    TanvoroSessionHandle *session = &program.session;
+    Session &session = program.session;
 };
 
 Message change(const char *job, const std::string &key, const std::string &value) {
@@ -73,7 +72,7 @@ TEST_F(JobWaitsTest, ARipCanLeaveTheSameJob) {
     JobProgram other(server);
     const std::string job = jobs.add();
     char id[TANVORO_JOB_ID_MAX];
-    EXPECT_EQ(trpc_blocking_JOBM_ripJob(&other.session, job.c_str(), id, nullptr), TANVORO_RESULT_OK);
+    EXPECT_EQ(trpc_blocking_JOBM_ripJob(other.session, job.c_str(), id, nullptr), TANVORO_RESULT_OK);
     EXPECT_EQ(id, job);
     EXPECT_EQ((*jobs.find(job))["status"], "done ripping");
 }
@@ -128,7 +127,7 @@ TEST_F(JobWaitsTest, ARecalledJobIsRippedOnceItIsSpooled) {
 
     server.answer("JOBM_getJobAttribute", {.serve = outputs("value", "spooling")});
     server.forget();
-    EXPECT_EQ(INIT_setTimeout(&program.handle, 2, nullptr), TANVORO_RESULT_OK);
+    EXPECT_EQ(INIT_setTimeout(program.connection, 2, nullptr), TANVORO_RESULT_OK);
     EXPECT_EQ(JOBM_recallAndRerip(session, job.c_str(), true, true, nullptr), TANVORO_RESULT_TIMEOUT);
     EXPECT_EQ(server.received("JOBM_getJobAttribute").size(), 30u);
     EXPECT_EQ(server.received("JOBM_setJobAttributes").size(), 0u);
@@ -144,10 +143,10 @@ TEST_F(JobWaitsTest, ARecalledJobThatHasGoneOrIsGivenUpIsNotRipped) {
     const std::string job = jobs.add();
     server.answer("JOBM_setJobAttributes", {.silent = true});
     server.forget();
-    TanvoroNBTicket ticket = {-1, nullptr};
-    EXPECT_EQ(JOBM_recallAndRerip(session, job.c_str(), true, true, &ticket), TANVORO_RESULT_OK);
+    Ticket ticket;
+    EXPECT_EQ(JOBM_recallAndRerip(session, job.c_str(), true, true, ticket), TANVORO_RESULT_OK);
     EXPECT_TRUE(server.wait_for_calls("JOBM_setJobAttributes"));
-    EXPECT_EQ(NB_cancel_block_destroy(&ticket), TANVORO_RESULT_OK);
+    EXPECT_EQ(ticket.cancel(), TANVORO_RESULT_CANCELED);
     EXPECT_EQ(server.received("JOBM_performAction").size(), 2u) << "the recall and the removal of the raster";
 }
 
@@ -177,14 +176,11 @@ TEST_F(JobWaitsTest, EveryWaitCanEnd) {
                 server.answer("JOBM_performAction", {.result = 0, .silent = !answered});
                 server.forget();
                 JobProgram program(server);
-                TanvoroNBTicket ticket = {-1, nullptr};
-                EXPECT_EQ(starts[i](&program.session, &ticket), TANVORO_RESULT_OK);
+                Ticket ticket;
+                EXPECT_EQ(starts[i](program.session, ticket), TANVORO_RESULT_OK);
                 EXPECT_TRUE(server.wait_for_calls("JOBM_performAction"));
-                end(&program.handle, &ticket);
-                TanvoroResult result = 0;
-                EXPECT_EQ(NB_blockAndCheck(&ticket, &result), TANVORO_RESULT_OK);
-                EXPECT_EQ(result, expected) << i << " " << j << " " << answered;
-                EXPECT_EQ(NB_destroy(&ticket), TANVORO_RESULT_OK);
+                end(program.connection, ticket);
+                EXPECT_EQ(ticket.result(), expected) << i << " " << j << " " << answered;
             }
 }
 
@@ -192,7 +188,7 @@ TEST_F(JobWaitsTest, AWaitInsideACallbackIsCanceledWithTheSubscription) {
     answer_actions({});
     JobProgram other(server);
     TanvoroResult result = TANVORO_RESULT_OK;
-    Follower follower(&other.session, false, [&](const TanvoroJobEvent &) {
+    JobFollower follower(other.session, false, [&](const TanvoroJobEvent &) {
         result = act_and_find(TANVORO_JOBACTION_DUPLICATE, "J").result;
     });
     follower.wait_until_ready();
@@ -202,47 +198,29 @@ TEST_F(JobWaitsTest, AWaitInsideACallbackIsCanceledWithTheSubscription) {
     EXPECT_EQ(result, TANVORO_RESULT_CANCELED);
 }
 
-/// A connection that comes back by itself, and a job session on it.
-struct Reconnecting {
-    explicit Reconnecting(const Server &server) {
-        EXPECT_EQ(INIT_connect("127.0.0.1", nullptr, nullptr, nullptr, nullptr, nullptr, server.port(), -1, -1, 1,
-                               true, &handle, &connect),
-                  TANVORO_RESULT_OK);
-        EXPECT_EQ(INIT_waitForServerReady(&handle, &connect, nullptr), TANVORO_RESULT_OK);
-        EXPECT_EQ(JOBM_openSession(handle, &session, nullptr), TANVORO_RESULT_OK);
-    }
-    ~Reconnecting() { EXPECT_EQ(INIT_disconnect(handle, nullptr), TANVORO_RESULT_OK); }
-    Reconnecting(const Reconnecting &) = delete;
-
-    TanvoroServerHandle *handle = nullptr;
-    TanvoroNBTicket connect = {-1, nullptr};
-    TanvoroSessionHandle session{};
-};
-
 TEST_F(JobWaitsTest, AWaitBeginsWithTheConnectionThatTheActionWentOutOn) {
-    Reconnecting program(server);
+    LastingConnection connection(server);
+    Session own(connection, JOBM_openSession, JOBM_closeSession);
     server.answer("JOBM_performAction", {.serve = [this](Call &) {
                       server.after(5s, [this] { server.broadcast(change("K", "original job ID", "J")); });
                       return 0;
                   }});
     server.answer("JOBM_performAction", {.result = 0, .cut_before = true, .times = 1});
     char id[TANVORO_JOB_ID_MAX] = "";
-    EXPECT_EQ(JOBM_performActionAndWaitForNewJobID(&program.session, TANVORO_JOBACTION_DUPLICATE, "J", id, nullptr),
+    EXPECT_EQ(JOBM_performActionAndWaitForNewJobID(own, TANVORO_JOBACTION_DUPLICATE, "J", id, nullptr),
               TANVORO_RESULT_OK);
     EXPECT_STREQ(id, "K");
 }
 
 TEST_F(JobWaitsTest, AnActionIsNotRepeatedWhenItsOutcomeIsLost) {
     answer_actions({change("J", "status", "done ripping")}); // has the number of pages read, behind the answer
-    Reconnecting program(server);
-    TanvoroNBTicket ticket = {-1, nullptr};
-    EXPECT_EQ(JOBM_ripJob(&program.session, "J", nullptr, &ticket), TANVORO_RESULT_OK);
+    LastingConnection connection(server);
+    Session own(connection, JOBM_openSession, JOBM_closeSession);
+    Ticket ticket;
+    EXPECT_EQ(JOBM_ripJob(own, "J", nullptr, ticket), TANVORO_RESULT_OK);
     EXPECT_TRUE(server.wait_for_calls("JOBM_getJobAttribute"));
     server.cut();
-    TanvoroResult result = 0;
-    EXPECT_EQ(NB_blockAndCheck(&ticket, &result), TANVORO_RESULT_OK);
-    EXPECT_EQ(result, TANVORO_RESULT_CONNECTION_FAILED);
-    EXPECT_EQ(NB_destroy(&ticket), TANVORO_RESULT_OK);
+    EXPECT_EQ(ticket.result(), TANVORO_RESULT_CONNECTION_FAILED);
     EXPECT_EQ(server.received("JOBM_performAction").size(), 1u);
 }
 

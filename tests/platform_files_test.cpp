@@ -1,8 +1,7 @@
 // Local files by their names in the Windows form, and what the library asks of the machine.
+#include "kit.h"
 #include "platform/files.h"
 #include "platform/system.h"
-
-#include <gtest/gtest.h>
 
 #include <algorithm>
 #include <cerrno>
@@ -20,17 +19,11 @@ namespace {
 namespace fs = std::filesystem;
 
 struct FilesTest : testing::Test {
-    fs::path root = make_folder();
+    const LocalFolder folder;
+    const fs::path root = folder.path();
 
     FilesTest() { set_local_root(root); }
-    ~FilesTest() override {
-        set_local_root("");
-        fs::remove_all(root);
-    }
-    static fs::path make_folder() {
-        std::string name = fs::temp_directory_path() / "files_test_XXXXXX";
-        return mkdtemp(name.data());
-    }
+    ~FilesTest() override { set_local_root(""); }
     void write(const char *name, std::string_view content) {
         LocalFile file = create_file(name);
         ASSERT_TRUE(file) << name << ": " << std::strerror(errno);

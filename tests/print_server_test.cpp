@@ -1,7 +1,5 @@
 // The print server, seen from the client's end of the wire: what the other tests rely on.
-#include "platform/connection.h"
 #include "platform/ticket.h"
-#include "print_server/server.h"
 #include "sample_values.h"
 #include "tables/auth.h"
 #include "tables/dl.h"
@@ -9,30 +7,16 @@
 #include "tables/ft.h"
 #include "tables/jobm.h"
 #include "tables/server.h"
-
-#include <gtest/gtest.h>
+#include "wire.h"
 
 #include <future>
-
-using namespace std::chrono_literals;
 
 namespace tanvoro {
 namespace {
 
 /// A client without the library's call frame.
-class Client {
-public:
-    explicit Client(const Server &server, int32_t version = 0) : version(version) {
-        handle.uid = tanvoro_trpc_io_initialize("127.0.0.1", server.port(), &this->version, 10, 0, 0);
-        handle.self = &handle;
-        if (handle.uid > 0) tanvoro_init_packager(&handle, nullptr);
-    }
-    ~Client() {
-        if (handle.uid <= 0) return;
-        tanvoro_uninit_packager(&handle, nullptr, 1);
-        tanvoro_trpc_io_disconnect(handle.uid);
-    }
-    Client(const Client &) = delete;
+struct Client : BareConnection {
+    explicit Client(const Server &server, int32_t version = 0) : BareConnection(server.port(), version) {}
 
     /// The result of a procedure, or the failure of the call. The server handle and the ticket are left out.
     template <class... Arguments>
@@ -63,9 +47,6 @@ public:
         const BlockOwner<char> owner(value);
         return result != 0 ? "result " + std::to_string(result) : value ? value : "(none)";
     }
-
-    int32_t version;
-    TanvoroServerHandle handle{};
 };
 
 TEST(PrintServer, AnswersEveryProcedure) {

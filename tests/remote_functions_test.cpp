@@ -1,10 +1,8 @@
 // Every function that is the client end of a remote procedure, called as a program calls it: the server gets the
 // inputs, the program gets the outputs, and each value is where the interface says.
-#include "plain_connection.h"
 #include "sample_values.h"
 #include "test_calls.h"
-
-#include <gtest/gtest.h>
+#include "wire.h"
 
 #include <algorithm>
 

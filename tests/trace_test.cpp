@@ -1,15 +1,10 @@
 // The call trace, block by block.
-#include "plain_connection.h"
-#include "platform/owner.h"
 #include "platform/trace.h"
-#include <tanvoro/tanvoro.h>
-
-#include <gtest/gtest.h>
+#include "wire.h"
 
 #include <algorithm>
 #include <filesystem>
 #include <fstream>
-#include <sstream>
 #include <vector>
 
 using namespace tanvoro;
@@ -19,13 +14,8 @@ namespace {
 /// The trace file of a test. It reads a trace as its blocks, with the calls numbered from 1.
 class Trace {
 public:
-    Trace() : path_(std::filesystem::temp_directory_path() / ("trace." + std::to_string(getpid()))) {
-        trpc_tanvoro_global_set_dumpfile(path_.c_str());
-    }
-    ~Trace() {
-        trpc_tanvoro_global_set_dumpfile(nullptr);
-        std::filesystem::remove(path_);
-    }
+    Trace() { trpc_tanvoro_global_set_dumpfile(path_.c_str()); }
+    ~Trace() { trpc_tanvoro_global_set_dumpfile(nullptr); }
 
     const std::string &path() const { return path_; }
 
@@ -64,7 +54,8 @@ private:
         return line.substr(0, start) + std::to_string(number) + line.substr(end);
     }
 
-    std::string path_;
+    const LocalFolder folder_;
+    const std::string path_ = folder_.path("trace");
     std::vector<std::string> ids_;
 };
 

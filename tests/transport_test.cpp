@@ -1,11 +1,7 @@
 // Both ends of the wire, with a server that knows no procedures: whatever a test makes of the requests.
-#include "authority.h"
-#include "platform/connection.h"
 #include "platform/server_end.h"
 #include "platform/ticket.h"
-#include "relay.h"
-
-#include <gtest/gtest.h>
+#include "wire.h"
 
 #include <arpa/inet.h>
 #include <atomic>
@@ -20,8 +16,6 @@
 #include <sys/wait.h>
 #include <thread>
 #include <unistd.h>
-
-using namespace std::chrono_literals;
 
 namespace tanvoro {
 namespace {
@@ -84,17 +78,9 @@ private:
     std::thread accepting_;
 };
 
-struct Client {
-    explicit Client(int port, int32_t ssl_mode = 0, const char *host = "127.0.0.1") {
-        handle.uid = tanvoro_trpc_io_initialize(host, port, &version, 10, 0, ssl_mode);
-        handle.self = &handle;
-        if (handle.uid > 0) tanvoro_init_packager(&handle, nullptr);
-    }
-    ~Client() { close(1); }
-    void close(int32_t killpack) {
-        tanvoro_uninit_packager(&handle, nullptr, killpack);
-        tanvoro_trpc_io_disconnect(handle.uid);
-    }
+struct Client : BareConnection {
+    explicit Client(int port, int32_t ssl_mode = 0, const char *host = "127.0.0.1")
+        : BareConnection(port, 0, ssl_mode, host) {}
 
     int32_t call(const RemoteCall &call) const { return trpc_call(handle.uid, call, reply); }
     std::string ask(std::string_view request, const char *name = "echo", bool sealed = false) const {
@@ -104,8 +90,6 @@ struct Client {
         return status < 0 ? "failure " + std::to_string(status) : text_of(answer.bytes());
     }
 
-    TanvoroServerHandle handle{};
-    int32_t version = 0;
     mutable Buffer reply;
 };
 
@@ -423,7 +407,7 @@ TEST(Transport, SaysWhyItCannotOpen) {
 }
 
 TEST(Transport, ChecksTheCertificateOfATlsServer) {
-    Authority trusted("trusted"), other("other");
+    Authority trusted, other;
     ::setenv("SSL_CERT_FILE", trusted.file().c_str(), 1);
     TestServer good(echo, trusted.server("127.0.0.1"));
     TestServer wrong_host(echo, trusted.server("127.0.0.9"));
@@ -638,7 +622,8 @@ TEST(Transport, SealsSecrets) {
 // ---- Local pipes
 
 TEST(Transport, GoesOnOverALocalPipe) {
-    const std::string name = testing::TempDir() + "pipe" + std::to_string(::getpid());
+    const LocalFolder local;
+    const std::string name = local.path("pipe");
     TestServer server(tell_all);
     TestServer pipe(tell_all, {.pipe = name});
     Client client(server.port());
