@@ -267,19 +267,32 @@ const Jobs::Entry &Jobs::entry(const std::string &id) const {
     return const_cast<Jobs *>(this)->entry(id);
 }
 
-std::string Jobs::enter(JobAttributes attributes, const char *status) {
+void Jobs::listen(Listener listener) {
+    const auto lock = server_.lock();
+    listeners_.push_back(std::move(listener));
+}
+
+void Jobs::tell(JobNews news, const JobPointer &job) {
+    for (const Listener &listener : listeners_) listener(news, job);
+}
+
+std::string Jobs::enter(JobAttributes attributes, const char *status, std::string data) {
     const auto lock = server_.lock();
     const std::string id = std::to_string(++last_id_);
     attributes.merge(JobAttributes{{"device index", "0"}, {"num pages", "1"}});
     for (auto &[key, attribute] : status_attributes(status)) attributes[key] = std::move(attribute);
     server_.broadcast({.code = message_new_job, .data = payload_of(id, attributes)});
-    entries_.emplace(id, Entry{std::make_shared<Job>(id, std::move(attributes))});
+    const auto job = std::make_shared<Job>(id, std::move(attributes));
+    entries_.emplace(id, Entry{.job = job, .data = std::move(data)});
+    tell(JobNews::Arrived, job);
     return id;
 }
 
 void Jobs::remove(std::string id) {
-    entries_.erase(id);
+    const auto removed = entries_.extract(id);
+    if (removed.empty()) return;
     server_.broadcast({.code = message_deleted, .data = payload_of(id, {})});
+    tell(JobNews::Deleted, removed.mapped().job);
 }
 
 std::string Jobs::add(JobAttributes attributes) {
@@ -324,6 +337,7 @@ void Jobs::change(const std::string &id, const JobAttributes &changes) {
     change(entry(id), changes);
 }
 
+/// Whoever hears of a new status can delete the job: the entry may be gone afterwards.
 void Jobs::change(Entry &entry, const JobAttributes &changes) {
     Job job = *entry.job;
     JobAttributes different;
@@ -338,7 +352,10 @@ void Jobs::change(Entry &entry, const JobAttributes &changes) {
         report(server_, job, std::string(attribute.key), attribute);
     server_.broadcast(
         {.code = message_coalesced_change, .arg2 = device_of(job), .data = payload_of(job.id, different)});
-    entry.job = std::make_shared<Job>(std::move(job));
+    const JobPointer changed = entry.job = std::make_shared<Job>(std::move(job));
+    if (!different.contains("status")) return;
+    tell(JobNews::StatusChanged, changed);
+    if ((*changed)["status"] == done_printing) tell(JobNews::Printed, changed);
 }
 
 /// Sends a job on its way, whatever it was doing.
@@ -355,12 +372,12 @@ void Jobs::advance(std::string id) {
     entry.way.pop_back();
     if (status == deleted) return remove(id);
     report_pages(server_, *entry.job);
+    if (!entry.way.empty())
+        server_.after(pace_, [this, id, turns = entry.turns] {
+            const auto found = entries_.find(id);
+            if (found != entries_.end() && found->second.turns == turns) advance(id);
+        });
     change(entry, status_attributes(status));
-    if (entry.way.empty()) return;
-    server_.after(pace_, [this, id, turns = entry.turns] {
-        const auto found = entries_.find(id);
-        if (found != entries_.end() && found->second.turns == turns) advance(id);
-    });
 }
 
 std::string Jobs::perform(TanvoroJobAction action, const std::string &id) {
@@ -374,9 +391,7 @@ std::string Jobs::perform(TanvoroJobAction action, const std::string &id) {
         JobAttributes attributes = news;
         attributes["original job ID"] = id;
         attributes.insert(job->attributes.begin(), job->attributes.end());
-        const std::string copy = add(std::move(attributes));
-        entry(copy).data = entry(id).data;
-        job = entry(copy).job;
+        job = find(enter(std::move(attributes), done_spooling, entry(id).data));
     } else {
         change(entry(id), news);
     }
@@ -434,9 +449,9 @@ void Jobs::serve_attributes() {
     serve("JOBM_getDocumentSetting",
           [this](Call &call) { give_value(call, *entry(call.text("job_id")).submitted); });
     serve("JOBM_revertValueToDocumentSetting", [this](Call &call) {
-        Entry &job = entry(call.text("job_id"));
-        change(job, {{call.text("key"), attribute_of(call, *job.submitted)}});
-        give_value(call, *job.job);
+        const std::string id = call.text("job_id");
+        change(id, {{call.text("key"), attribute_of(call, *entry(id).submitted)}});
+        give_value(call, *find(id));
     });
 }
 

@@ -12,6 +12,8 @@
 #include "print_server/server.h"
 #include "tables/jobm.h"
 
+#include <list>
+
 namespace tanvoro {
 
 struct JobAttribute {
@@ -36,6 +38,9 @@ struct Job {
 /// A job as it was at some moment: a change makes a new one.
 using JobPointer = std::shared_ptr<const Job>;
 
+/// What other stores hear of.
+enum class JobNews { Arrived, StatusChanged, Printed, Deleted };
+
 class Jobs {
 public:
     /// `pace` is the time that a job spends in a state that it passes.
@@ -53,6 +58,11 @@ public:
     /// Gives the id of the job on which the action works: some make a new one, whose attribute "original job ID"
     /// names the one given.
     std::string perform(TanvoroJobAction action, const std::string &id);
+
+    /// Calls a store whenever there is news of a job, with the job as it is then, or was when it was deleted. This
+    /// happens as handlers run, and the store may do anything with the job.
+    using Listener = std::function<void(JobNews news, const JobPointer &job)>;
+    void listen(Listener listener);
 
     // Jobs whose data is still to come. They spool until it has ended or they are deleted.
 
@@ -75,7 +85,8 @@ private:
 
     Entry &entry(const std::string &id);
     const Entry &entry(const std::string &id) const;
-    std::string enter(JobAttributes attributes, const char *status);
+    std::string enter(JobAttributes attributes, const char *status, std::string data = {});
+    void tell(JobNews news, const JobPointer &job);
     void change(Entry &entry, const JobAttributes &changes);
     void send(Entry &entry, std::vector<const char *> way);
     void advance(std::string id);
@@ -89,6 +100,7 @@ private:
 
     Server &server_;
     const Milliseconds pace_;
+    std::list<Listener> listeners_;
     bool rips_into_new_jobs_ = true;
     std::map<std::string, Entry> entries_;
     int32_t last_id_ = 100000;

@@ -167,7 +167,10 @@ std::unique_lock<std::recursive_mutex> Server::lock() const {
 void Server::after(Milliseconds time, std::function<void()> work) {
     state_->agenda.add(time, [this, work = std::move(work)] {
         const auto lock = this->lock();
-        work();
+        try {
+            work();
+        } catch (const Refusal &) { // such as for a job that has gone meanwhile: there is nobody to tell
+        }
     });
 }
 

@@ -276,6 +276,27 @@ TEST_F(JobsTest, ProofPrintsAreMadeOfADuplicate) {
 
 // ---- What becomes of a job
 
+TEST_F(JobsTest, OtherStoresHearOfIt) {
+    Texts news;
+    jobs.listen([&](JobNews what, const JobPointer &job) {
+        const char *const words[] = {"arrived", "is", "printed", "deleted"};
+        news.push_back((*job)["title"] + " " + words[static_cast<int>(what)] + " " + (*job)["status"]);
+    });
+    jobs.listen([&](JobNews what, const JobPointer &job) { // a store that tidies up
+        if (what == JobNews::StatusChanged && (*job)["title"] == "B" && (*job)["status"] == "ripping")
+            jobs.perform(TANVORO_JOBACTION_DELETE, job->id);
+    });
+    for (const char *title : {"A", "B"}) {
+        jobs.perform(TANVORO_JOBACTION_PRINT_AND_DELETE, jobs.add({{"title", title}}));
+        EXPECT_TRUE(eventually([&] { return jobs.all().empty(); }));
+    }
+    const auto lock = server.lock();
+    EXPECT_EQ(news,
+              (Texts{"A arrived done spooling", "A is waiting to rip", "A is ripping", "A is waiting to print",
+                     "A is printing", "A is done printing", "A printed done printing", "A deleted done printing",
+                     "B arrived done spooling", "B is waiting to rip", "B is ripping", "B deleted ripping"}));
+}
+
 TEST(JobStore, JobsGetPrintedInTime) {
     clock_set_speed(0);
     Server server;
