@@ -37,9 +37,11 @@ const void *Arguments::value(Parameter parameter, const Field *&field) const {
 }
 
 bool Arguments::has(Parameter parameter) const {
-    const Field *field;
-    const void *place = value(parameter, field);
-    return place && (is_number(*field) || load<void *>(place));
+    const size_t index = parameter.find(procedure_);
+    const Field &field = procedure_->parameters[index];
+    if (field.direction != Direction::In) return inputs_[index].pointer; // room for it, which is still empty
+    const void *value = place(field, inputs_[index]);
+    return value && (is_number(field) || load<void *>(value));
 }
 
 int64_t Arguments::number(Parameter parameter) const {

@@ -140,6 +140,29 @@ TEST(PrintServer, KeepsUsersAndSessions) {
     EXPECT_EQ(server.accounts.sessions(), 0);
 }
 
+TEST(PrintServer, KnowsWhichOutputsAreWanted) {
+    Server server;
+    std::string wanted;
+    server.answer("FEAT_getFeatureList", {.serve = [&](Call &call) {
+                      for (const char *name : {"features", "values", "num_features"})
+                          wanted += call.has(name) ? "yes " : "no ";
+                      return 0;
+                  }});
+    server.serve_in_process();
+    Connection connection(server);
+    for (const bool in_process : {false, true}) {
+        if (in_process) {
+            EXPECT_EQ(INIT_useLPC(connection, nullptr), TANVORO_RESULT_OK);
+        }
+        char **names = nullptr;
+        int32_t count = 0;
+        wanted.clear();
+        EXPECT_EQ(FEAT_getFeatureList(connection, &names, nullptr, &count, nullptr), TANVORO_RESULT_OK);
+        EXPECT_EQ(FEAT_getFeatureList(connection, nullptr, nullptr, nullptr, nullptr), TANVORO_RESULT_OK);
+        EXPECT_EQ(wanted, "yes no yes no no no ");
+    }
+}
+
 // Every form of output, with more and fewer entries than the client has room for.
 TEST(PrintServer, SetsOutputsOfEveryForm) {
     Server server;
