@@ -112,7 +112,6 @@ void PrintData::append(Submission &submission, std::string_view data) {
 }
 
 void PrintData::append_file(Submission &submission, const std::string &name) {
-    if (!files_.exists(name)) throw Refusal{TANVORO_RESULT_FILE_NOT_FOUND};
     append(submission, files_.content(name).text());
 }
 

@@ -10,6 +10,8 @@ namespace tanvoro {
 namespace {
 
 constexpr int64_t block_size = 65536;
+constexpr char own_drive[] = "/not-scsi0";
+constexpr char other_name_of_own_drive[] = "/scsi0";
 constexpr char temporary_files[] = "/not-scsi0/tmp";
 
 /// The one spelling of a name: "/drive/folder/file", and "" for the root.
@@ -20,7 +22,8 @@ std::string path_of(const std::string &name) {
         if (end > i) path.append("/").append(name, i, end - i);
         i = end + 1;
     }
-    return path;
+    const size_t drive = std::min(path.find('/', 1), path.size());
+    return path.substr(0, drive) == other_name_of_own_drive ? own_drive + path.substr(drive) : path;
 }
 
 std::string folder_of(const std::string &path) {
@@ -29,6 +32,10 @@ std::string folder_of(const std::string &path) {
 
 int32_t session_of(const Call &call) {
     return static_cast<int32_t>(call.number("handle"));
+}
+
+void require_success(int32_t result) {
+    if (result != TANVORO_RESULT_OK) throw Refusal{result};
 }
 
 bool all_zeros(std::string_view bytes) noexcept {
@@ -66,11 +73,11 @@ void FileContent::write(int64_t offset, std::string_view bytes) {
     }
 }
 
-// ---- What tests do with the tree
+// ---- What other stores and tests do with the tree
 
 Files::Files(Server &server) : server_(server) {
     tree_[""].folder = true;
-    for (const char *drive : {"/not-scsi0", "/harddisk0"}) add_folder(drive).drive = TANVORO_FILE_IS_HARDDISK;
+    for (const char *drive : {own_drive, "/harddisk0"}) add_folder(drive).drive = TANVORO_FILE_IS_HARDDISK;
     add_folder(temporary_files);
     serve_transfers();
     serve_changes();
@@ -82,12 +89,33 @@ void Files::put(const std::string &name, FileContent content) {
     const auto lock = server_.lock();
     const std::string path = path_of(name);
     add_folder(folder_of(path));
+    require_success(writable(path, 0));
+    const Entry *former = find(path);
+    if (!has_room(content.size() - (former ? former->content.size() : 0))) throw Refusal{TANVORO_RESULT_DISK_FULL};
     tree_[path] = {.content = std::move(content), .modified = tanvoro_core_time(nullptr)};
 }
 
 void Files::make_folder(const std::string &name) {
     const auto lock = server_.lock();
     add_folder(path_of(name));
+}
+
+void Files::remove(const std::string &name) {
+    const auto lock = server_.lock();
+    const std::string path = path_of(name);
+    const Entry *entry = find(path);
+    if (!entry) throw Refusal{TANVORO_RESULT_FILE_NOT_FOUND};
+    if (entry->drive || path.empty()) throw Refusal{TANVORO_RESULT_CANNOT_FIND_REMOTE_MEDIA_PATH};
+    if (!entry->folder) require_success(writable(path, 0));
+    remove_folder(path);
+}
+
+std::vector<std::string> Files::list(const std::string &folder) const {
+    const auto lock = server_.lock();
+    std::vector<std::string> names;
+    for (const auto *child : children(path_of(folder)))
+        names.push_back(child->first.substr(child->first.rfind('/') + 1));
+    return names;
 }
 
 bool Files::exists(const std::string &name) const {
@@ -97,7 +125,9 @@ bool Files::exists(const std::string &name) const {
 
 FileContent Files::content(const std::string &name) const {
     const auto lock = server_.lock();
-    return tree_.at(path_of(name)).content;
+    const auto found = tree_.find(path_of(name));
+    if (found == tree_.end() || found->second.folder) throw Refusal{TANVORO_RESULT_FILE_NOT_FOUND};
+    return found->second.content;
 }
 
 void Files::set_capacity(int64_t bytes) {
@@ -133,12 +163,25 @@ Files::Entry *Files::find_file(const std::string &path) {
     return entry && !entry->folder ? entry : nullptr;
 }
 
-std::pair<Files::Tree::iterator, Files::Tree::iterator> Files::below(const std::string &folder) {
+std::pair<Files::Tree::const_iterator, Files::Tree::const_iterator> Files::below(const std::string &folder) const {
     return {tree_.lower_bound(folder + '/'), tree_.lower_bound(folder + char('/' + 1))};
 }
 
+std::vector<const Files::Tree::value_type *> Files::children(const std::string &folder) const {
+    const auto found = tree_.find(folder);
+    if (found == tree_.end() || !found->second.folder) throw Refusal{TANVORO_RESULT_FILE_NOT_FOUND};
+    std::vector<const Tree::value_type *> children;
+    const auto [first, end] = below(folder);
+    for (auto i = first; i != end; ++i)
+        if (folder_of(i->first) == folder) children.push_back(&*i);
+    return children;
+}
+
 Files::Entry &Files::add_folder(const std::string &path) {
-    if (Entry *entry = find(path)) return *entry;
+    if (Entry *entry = find(path)) {
+        if (!entry->folder) throw Refusal{TANVORO_RESULT_CANNOT_FIND_REMOTE_MEDIA_PATH};
+        return *entry;
+    }
     add_folder(folder_of(path));
     return tree_[path] = {.folder = true, .modified = tanvoro_core_time(nullptr)};
 }
@@ -158,10 +201,11 @@ int32_t Files::writable(const std::string &path, int32_t session) {
     return folder && folder->folder ? TANVORO_RESULT_OK : TANVORO_RESULT_FILE_NOT_FOUND;
 }
 
-int64_t Files::used() const noexcept {
-    int64_t bytes = 0;
-    for (const auto &[path, entry] : tree_) bytes += entry.content.size();
-    return bytes;
+bool Files::has_room(int64_t bytes) const noexcept {
+    if (bytes <= 0) return true;
+    int64_t used = 0;
+    for (const auto &[path, entry] : tree_) used += entry.content.size();
+    return bytes <= capacity_ - used;
 }
 
 // ---- The content of files
@@ -187,7 +231,7 @@ int32_t Files::write(Call &call) {
     if (offset < 0) return TANVORO_RESULT_OFFSET_OUT_OF_RANGE;
     Entry &file = tree_[path];
     const int64_t growth = offset + static_cast<int64_t>(bytes.size()) - file.content.size();
-    if (growth > 0 && growth > capacity_ - used()) return TANVORO_RESULT_DISK_FULL;
+    if (!has_room(growth)) return TANVORO_RESULT_DISK_FULL;
     file.content.write(offset, {bytes.data(), bytes.size()});
     file.modified = tanvoro_core_time(nullptr);
     return TANVORO_RESULT_OK;
@@ -220,10 +264,8 @@ void Files::serve_changes() {
     });
     server_.serve("FT_rmrfdir", [this](Call &call) -> int32_t {
         const std::string path = path_of(call.text("dirName"));
-        const Entry *folder = find(path);
-        if (!folder) return TANVORO_RESULT_FILE_NOT_FOUND;
-        if (!folder->folder || folder->drive || path.empty()) return TANVORO_RESULT_CANNOT_FIND_REMOTE_MEDIA_PATH;
-        remove_folder(path);
+        if (find_file(path)) return TANVORO_RESULT_CANNOT_FIND_REMOTE_MEDIA_PATH;
+        remove(path);
         return TANVORO_RESULT_OK;
     });
     server_.serve("FT_delete", [this](Call &call) -> int32_t {
@@ -246,7 +288,7 @@ int32_t Files::copy(Call &call, bool move) {
         if (const int32_t refusal = writable(changed, session_of(call)); refusal != TANVORO_RESULT_OK)
             return refusal;
     if (source == destination) return TANVORO_RESULT_OK;
-    if (!move && file->content.size() > capacity_ - used()) return TANVORO_RESULT_DISK_FULL;
+    if (!move && !has_room(file->content.size())) return TANVORO_RESULT_DISK_FULL;
     tree_[destination] = {.content = file->content, .modified = file->modified};
     if (move) tree_.erase(source);
     return TANVORO_RESULT_OK;
@@ -280,17 +322,14 @@ void Files::serve_listings() {
 
 int32_t Files::list(Call &call, int64_t offset, int64_t count) {
     const std::string folder = path_of(call.text("remoteDirName"));
-    const Entry *entry = find(folder);
-    if (!entry || !entry->folder) return TANVORO_RESULT_FILE_NOT_FOUND;
+    const auto entries = children(folder);
     if (offset < 0 || count < 0) return TANVORO_RESULT_BAD_PARAM;
 
     std::vector<char *> names;
     std::vector<int32_t> masks;
     std::vector<int64_t> sizes, times;
-    const auto [first, end] = below(folder);
-    for (auto i = first; i != end; ++i) {
-        const auto &[path, child] = *i;
-        if (folder_of(path) != folder) continue;
+    for (const auto *entry : entries) {
+        const auto &[path, child] = *entry;
         if (offset-- > 0 || count-- <= 0) continue;
         names.push_back(const_cast<char *>(path.c_str() + folder.size() + 1));
         masks.push_back(TANVORO_FILE_READABLE | TANVORO_FILE_WRITABLE | (child.folder ? TANVORO_FILE_IS_DIR : 0) |

@@ -1,5 +1,6 @@
-// The server's file tree, as the remote-file functions read and change it. It is kept in memory. A file's name is
-// "/drive/folder/file"; "\" separates like "/".
+// The server's file tree, as the remote-file functions and other stores read and change it. It is kept in memory. A
+// file's name is "/drive/folder/file"; "\" separates like "/", and "/scsi0" is another name of the server's own
+// drive.
 #pragma once
 
 #include "print_server/call.h"
@@ -37,12 +38,17 @@ public:
     /// The drives "not-scsi0", which is the server's own, and "harddisk0".
     explicit Files(Server &server);
 
-    /// Puts a file into the tree, with the folders above it.
+    // For other stores and for tests. Where a client would get a result that is no success, Refusal is thrown.
+
+    FileContent content(const std::string &name) const;
+    /// Puts a file into the tree, in the place of one with its name. The folders above it are made.
     void put(const std::string &name, FileContent content);
     void make_folder(const std::string &name);
+    /// Removes a file, or a folder with everything in it.
+    void remove(const std::string &name);
     bool exists(const std::string &name) const;
-    /// Throws std::out_of_range when there is no such file.
-    FileContent content(const std::string &name) const;
+    /// The names of the files and folders in a folder.
+    std::vector<std::string> list(const std::string &folder) const;
 
     /// How many bytes all files together may have.
     void set_capacity(int64_t bytes);
@@ -64,12 +70,14 @@ private:
     Entry *find(const std::string &path);
     Entry *find_file(const std::string &path);
     /// The files and folders below a folder, at any depth.
-    std::pair<Tree::iterator, Tree::iterator> below(const std::string &folder);
+    std::pair<Tree::const_iterator, Tree::const_iterator> below(const std::string &folder) const;
+    /// Those that are in it.
+    std::vector<const Tree::value_type *> children(const std::string &folder) const;
     Entry &add_folder(const std::string &path);
     void remove_folder(const std::string &path);
     /// Whether a session may write a file of this name: TANVORO_RESULT_OK or why not.
     int32_t writable(const std::string &path, int32_t session);
-    int64_t used() const noexcept;
+    bool has_room(int64_t bytes) const noexcept;
 
     void serve_transfers();
     void serve_changes();

@@ -430,6 +430,43 @@ TEST_F(RemoteFiles, ALockKeepsOtherSessionsOut) {
     EXPECT_EQ(FT_lockFile(other, remote, nullptr), TANVORO_RESULT_OK);
 }
 
+TEST_F(RemoteFiles, OtherStoresUseTheTreeToo) {
+    const std::string folder = "/scsi0/tmp/archives"; // the server's own drive has two names
+    files.put(folder + "/b", "bytes");
+    files.put(folder + "/a/1", "");
+    EXPECT_EQ(files.list("/not-scsi0/tmp/archives"), (Lines{"a", "b"}));
+    EXPECT_EQ(files.content(folder + "/b").text(), "bytes");
+    int64_t length = 0;
+    EXPECT_EQ(FT_getFileLength64(session, (folder + "/b").c_str(), &length, nullptr), TANVORO_RESULT_OK);
+    EXPECT_EQ(length, 5);
+
+    EXPECT_EQ(FT_lockFile(session, (folder + "/b").c_str(), nullptr), TANVORO_RESULT_OK);
+    files.set_capacity(10);
+    const std::pair<std::function<void()>, TanvoroResult> refusals[] = {
+        {[&] { files.content(folder); }, TANVORO_RESULT_FILE_NOT_FOUND},
+        {[&] { files.content(folder + "/c"); }, TANVORO_RESULT_FILE_NOT_FOUND},
+        {[&] { files.list(folder + "/b"); }, TANVORO_RESULT_FILE_NOT_FOUND},
+        {[&] { files.remove(folder + "/c"); }, TANVORO_RESULT_FILE_NOT_FOUND},
+        {[&] { files.remove(folder + "/b"); }, TANVORO_RESULT_FILE_LOCKED},
+        {[&] { files.remove("/scsi0"); }, TANVORO_RESULT_CANNOT_FIND_REMOTE_MEDIA_PATH},
+        {[&] { files.put(folder + "/b", ""); }, TANVORO_RESULT_FILE_LOCKED},
+        {[&] { files.put(folder, ""); }, TANVORO_RESULT_CANNOT_FIND_REMOTE_MEDIA_PATH},
+        {[&] { files.put(folder + "/a/1/2", ""); }, TANVORO_RESULT_CANNOT_FIND_REMOTE_MEDIA_PATH},
+        {[&] { files.put(folder + "/a/1", "123456"); }, TANVORO_RESULT_DISK_FULL},
+    };
+    for (const auto &[act, expected] : refusals) {
+        TanvoroResult result = TANVORO_RESULT_OK;
+        try {
+            act();
+        } catch (const Refusal &refusal) {
+            result = refusal.result;
+        }
+        EXPECT_EQ(result, expected) << &act - &refusals[0].first;
+    }
+    files.remove(folder);
+    EXPECT_FALSE(files.exists(folder + "/a/1"));
+}
+
 /// They ask nobody, and still need a connection.
 TEST_F(RemoteFiles, OpeningAFileDoesNothing) {
     EXPECT_EQ(FT_open(session, "no such file", nullptr), TANVORO_RESULT_OK);
