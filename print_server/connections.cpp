@@ -21,19 +21,23 @@ void ServerState::accept(Listener &listener) {
     };
     while (std::unique_ptr<ServerEnd> end = listener.accept(welcome)) {
         const auto connection = std::make_shared<Connection>(std::move(end));
-        std::list<ConnectionPointer> ended;
-        {
-            const std::lock_guard lock(mutex);
-            for (auto next = connections.begin(); next != connections.end();) {
-                const auto here = next++;
-                if ((*here)->ended) ended.splice(ended.end(), connections, here);
-            }
-            connections.push_back(connection);
-            connection->thread = std::thread([this, connection] { serve(connection); });
-            changed.notify_all();
-        }
-        for (const ConnectionPointer &old : ended) old->thread.join();
+        const std::lock_guard lock(mutex);
+        connections.push_back(connection);
+        connection->thread = std::thread([this, connection] { serve(connection); });
+        changed.notify_all();
     }
+}
+
+void ServerState::release_ended() {
+    std::list<ConnectionPointer> ended;
+    {
+        const std::lock_guard lock(mutex);
+        for (auto next = connections.begin(); next != connections.end();) {
+            const auto here = next++;
+            if ((*here)->ended) ended.splice(ended.end(), connections, here);
+        }
+    }
+    for (const ConnectionPointer &connection : ended) connection->thread.join();
 }
 
 void ServerState::stop() {
@@ -44,11 +48,13 @@ void ServerState::stop() {
     }
     for (const auto &listener : listeners) listener->stop();
     for (std::thread &thread : accepting) thread.join();
+    std::list<ConnectionPointer> left;
     {
         const std::lock_guard lock(mutex);
         for (const ConnectionPointer &connection : connections) cut(*connection);
+        left.swap(connections);
     }
-    for (const ConnectionPointer &connection : connections) connection->thread.join();
+    for (const ConnectionPointer &connection : left) connection->thread.join();
     agenda.stop();
 }
 
@@ -65,6 +71,8 @@ void ServerState::serve(const ConnectionPointer &connection) {
     const std::lock_guard lock(mutex);
     connection->ended = true;
     changed.notify_all();
+    // At once, not when the next client comes: without free descriptors none can.
+    agenda.add(Milliseconds(0), [this] { release_ended(); });
 }
 
 void ServerState::serve(const ConnectionPointer &connection, const Request &request) {

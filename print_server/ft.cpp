@@ -214,13 +214,16 @@ void Files::serve_transfers() {
     for (const char *procedure : {"FT_write", "FT_write64", "FT_pushBuffer", "FT_pushBuffer64"})
         server_.serve(procedure, [this](Call &call) {
             const int32_t result = write(call);
-            if (result != TANVORO_RESULT_OK) failures_[session_of(call)] = result;
+            Upload &upload = uploads_[session_of(call)];
+            const std::string path = path_of(call.text("remoteFileName"));
+            if (upload.path != path) upload = {.path = path};
+            if (result != TANVORO_RESULT_OK) upload.failure = result;
             return result;
         });
     for (const char *procedure : {"FT_read", "FT_read64"})
         server_.serve(procedure, [this](Call &call) { return read(call); });
     server_.serve("FT_checkError",
-                  [this](Call &call) { return std::exchange(failures_[session_of(call)], TANVORO_RESULT_OK); });
+                  [this](Call &call) { return std::exchange(uploads_[session_of(call)], {}).failure; });
 }
 
 int32_t Files::write(Call &call) {
@@ -270,6 +273,8 @@ void Files::serve_changes() {
     });
     server_.serve("FT_delete", [this](Call &call) -> int32_t {
         const std::string path = path_of(call.text("remoteFileName"));
+        // What is written under this name from now on is another file.
+        if (Upload &upload = uploads_[session_of(call)]; upload.path == path) upload = {};
         if (!find(path)) return TANVORO_RESULT_FILE_NOT_FOUND;
         if (const int32_t refusal = writable(path, session_of(call)); refusal != TANVORO_RESULT_OK) return refusal;
         tree_.erase(path);
@@ -370,7 +375,7 @@ void Files::serve_locks() {
     });
     server_.serve("FT_closeSession", [this](Call &call) {
         const int32_t session = session_of(call);
-        failures_.erase(session);
+        uploads_.erase(session);
         for (auto &[path, entry] : tree_)
             if (entry.locked_by == session) entry.locked_by = 0;
         return TANVORO_RESULT_OK;

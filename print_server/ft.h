@@ -67,6 +67,12 @@ private:
     };
     using Tree = std::map<std::string, Entry>; // by full name, "" for the root
 
+    /// What a session writes, and a failure that nobody has asked for yet.
+    struct Upload {
+        std::string path;
+        int32_t failure = TANVORO_RESULT_OK;
+    };
+
     Entry *find(const std::string &path);
     Entry *find_file(const std::string &path);
     /// The files and folders below a folder, at any depth.
@@ -91,7 +97,7 @@ private:
     Server &server_;
     Tree tree_;
     int64_t capacity_ = INT64_MAX;
-    std::map<int32_t, int32_t> failures_; // of writes, by session, until somebody asks for them
+    std::map<int32_t, Upload> uploads_; // by session
     int32_t last_folder_ = 0;
 };
 

@@ -88,6 +88,8 @@ struct ServerState {
     // connections.cpp
     int listen(const ListenOptions &options);
     void accept(Listener &listener);
+    /// Joins the threads of connections that have ended, and closes their descriptors.
+    void release_ended();
     void serve(const ConnectionPointer &connection);
     void serve(const ConnectionPointer &connection, const Request &request);
     void answer(const ConnectionPointer &connection, const Request &request);

@@ -203,6 +203,19 @@ TEST_F(RemoteFiles, EveryFailureIsReported) {
     EXPECT_TRUE(contents(copy) == bytes.substr(0, piece));
 }
 
+TEST_F(RemoteFiles, AnUploadDoesNotFailForWhatBecameOfTheOneBefore) {
+    const std::string large = local.file(pattern(piece)), small = local.path("small");
+    store(small, "bytes");
+    for (const char *next : {remote, "/harddisk0/another file"}) {
+        files.set_capacity(100);
+        EXPECT_EQ(FT_pushFile(session, large.c_str(), remote, nullptr), TANVORO_RESULT_OK); // nobody has answered
+        EXPECT_EQ(FT_putFile(session, small.c_str(), next, nullptr), TANVORO_RESULT_OK);
+        EXPECT_EQ(FT_pushFile(session, large.c_str(), remote, nullptr), TANVORO_RESULT_OK);
+        EXPECT_EQ(FT_checkError(session, nullptr), TANVORO_RESULT_DISK_FULL);
+        EXPECT_EQ(FT_checkError(session, nullptr), TANVORO_RESULT_OK);
+    }
+}
+
 TEST_F(RemoteFiles, APushWhoseConnectionHasGoneIsNoSuccess) {
     const std::string name = local.file("bytes");
     server.answer("FT_query_api_version", {.held = true, .times = 1});

@@ -10,6 +10,7 @@
 #include "wire.h"
 
 #include <future>
+#include <list>
 
 namespace tanvoro {
 namespace {
@@ -260,6 +261,20 @@ TEST(PrintServer, CutsLinks) {
     server.cut();
     EXPECT_TRUE(server.wait_for_connections(0));
     EXPECT_EQ(client.call("trpc_ping"), call_link_lost);
+}
+
+/// At once: when the program has no descriptor left, no other client can come and make it tidy up.
+TEST(PrintServer, KeepsNoDescriptorOfAClientThatHasGone) {
+    EXPECT_EQ(Client(Server()).call("trpc_ping"), 0); // now the client's end has what it keeps
+    Server server;
+    const auto descriptors = [] { return std::distance(std::filesystem::directory_iterator("/proc/self/fd"), {}); };
+    const auto before = descriptors();
+    {
+        std::list<Client> clients;
+        for (int i = 0; i < 5; ++i) EXPECT_EQ(clients.emplace_back(server).call("trpc_ping"), 0);
+        EXPECT_GT(descriptors(), before);
+    }
+    EXPECT_TRUE(eventually([&] { return descriptors() <= before; })) << descriptors() - before << " are left";
 }
 
 TEST(PrintServer, StopsListeningToAClient) {
