@@ -249,17 +249,19 @@ TEST_F(JobsWithLittleMemory, ASubscriberThatLosesAnEventLearnsOfIt) {
             ASSERT_EQ(JOBM_setJobAttribute(&session, job, "title", title, nullptr), TANVORO_RESULT_OK);
             if (*title == 'o') events.first.acquire();
         }
-        int32_t jobs = 0; // its answer comes behind the second event
+        int32_t jobs = 0; // its answer mostly comes behind the second event
         ASSERT_EQ(JOBM_getNumJobs(&session, &jobs, nullptr), TANVORO_RESULT_OK);
         events.all_sent.release();
         TanvoroResult result = TANVORO_RESULT_PENDING;
-        while (events.count < 2 && result == TANVORO_RESULT_PENDING) {
+        const auto connected = [&] { return INIT_handleIsValid(&handle, nullptr) == TANVORO_RESULT_OK; };
+        bool stands = true; // without memory for an event that is still to come, the connection ends
+        while (events.count < 2 && result == TANVORO_RESULT_PENDING && (stands = connected())) {
             usleep(100);
             ASSERT_EQ(NB_checkTicket(&ticket, nullptr, nullptr, &result), TANVORO_RESULT_OK);
         }
         blocks_left = INT32_MAX;
         if (events.count < 2) {
-            EXPECT_EQ(result, TANVORO_RESULT_OUT_OF_MEMORY) << blocks;
+            EXPECT_TRUE(!stands || result == TANVORO_RESULT_OUT_OF_MEMORY) << blocks << ": " << result;
             ++lost;
         }
         NB_cancel_block_destroy(&ticket);
