@@ -43,7 +43,7 @@ inline const char *find_value(const TanvoroAttributes *list, std::string_view ke
 /// A list that points to texts and nested lists of others.
 class AttributeList {
 public:
-    AttributeList &add(const char *key, const char *value, bool locked = false,
+    AttributeList &add(const char *key, const char *value, uint8_t locked = false,
                        const TanvoroAttributes *nested = nullptr) {
         keys_.push_back(const_cast<char *>(key));
         values_.push_back(const_cast<char *>(value));

@@ -274,6 +274,22 @@ TEST_F(JobsTest, ProofPrintsAreMadeOfADuplicate) {
               TANVORO_RESULT_FUNCTION_NOT_AVAILABLE);
 }
 
+TEST_F(JobsTest, ACanceledProofPrintLeavesNoPlainCopy) {
+    const std::string job = jobs.add();
+    const char *list[] = {job.c_str()};
+    server.answer("JOBM_performAction", {.unknown = true, .times = 1});
+    server.answer("JOBM_duplicateJob", {.held = true, .times = 1});
+    Ticket ticket;
+    EXPECT_EQ(JOBM_performAction(session, list, 1, TANVORO_JOBACTION_PROOF_PRINT, ticket), TANVORO_RESULT_OK);
+    ASSERT_TRUE(server.wait_for_calls("JOBM_duplicateJob"));
+    NB_cancel(ticket);
+    server.release();
+    EXPECT_EQ(ticket.result(), TANVORO_RESULT_CANCELED);
+    const auto changes = server.received("JOBM_setJobAttributes");
+    ASSERT_EQ(changes.size(), 1u);
+    EXPECT_EQ(server.received("JOBM_performAction").back().texts("joblist"), Texts{changes[0].text("job_id")});
+}
+
 // ---- What becomes of a job
 
 TEST_F(JobsTest, OtherStoresHearOfIt) {

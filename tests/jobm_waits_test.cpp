@@ -96,7 +96,7 @@ TEST_F(JobWaitsTest, EventsTellTheOutcome) {
         {"J", {change("J", "has been canceled?", "no"), change("J", "has been canceled?", "yes")}, {0, ""}},
         {"J", {change("J", "status", "ripping"), change("J", "status", "done printing")}, {0, "J"}},
         {"I", {change("I", "status", "done ripping"), change("K", "original job ID", "I")}, {0, "K"}},
-        {"J", {deleted}, {0, ""}},
+        {"J", {deleted}, {TANVORO_RESULT_JOB_NOT_FOUND, ""}},
         {"J", {deleted, change("K", "original job ID", "J")}, {0, "K"}},
         {"J", {change(longest.c_str(), "original job ID", "J")}, {0, longest}},
         {"J", {change((longest + "x").c_str(), "original job ID", "J")}, {TANVORO_RESULT_PROTOCOL_ERROR, ""}},
@@ -109,6 +109,22 @@ TEST_F(JobWaitsTest, EventsTellTheOutcome) {
     answer_actions({change("J", "pdl error", "bad"), change("J", "status", "ripping"),
                     change("J", "status", "done spooling")});
     EXPECT_EQ(rip("J"), (Found{TANVORO_RESULT_OK, ""}));
+}
+
+TEST_F(JobWaitsTest, AnIdThatFitsNoBufferIsRefusedBeforeTheAction) {
+    const std::string id(TANVORO_JOB_ID_MAX, 'x');
+    EXPECT_EQ(act_and_find(TANVORO_JOBACTION_HOLD, id).result, TANVORO_RESULT_BAD_PARAM);
+    EXPECT_EQ(rip(id).result, TANVORO_RESULT_BAD_PARAM);
+    EXPECT_TRUE(server.received("JOBM_performAction").empty());
+}
+
+TEST_F(JobWaitsTest, ADeletedJobsSuccessorMayBeLate) {
+    server.answer("JOBM_performAction", {.serve = [this](Call &) {
+                      server.broadcast({.code = 68505, .data = "J"});
+                      server.after(8s, [this] { server.broadcast(change("K", "original job ID", "J")); });
+                      return 0;
+                  }});
+    EXPECT_EQ(act_and_find(TANVORO_JOBACTION_DUPLICATE, "J"), (Found{TANVORO_RESULT_OK, "K"}));
 }
 
 // ---- Recalls
@@ -141,6 +157,9 @@ TEST_F(JobWaitsTest, ARecalledJobThatHasGoneOrIsGivenUpIsNotRipped) {
         << "without a time limit";
 
     const std::string job = jobs.add();
+    server.answer("JOBM_getJobAttribute", {.result = TANVORO_RESULT_BUSY, .times = 50});
+    EXPECT_EQ(JOBM_recallAndRerip(session, job.c_str(), false, false, nullptr), TANVORO_RESULT_OK)
+        << "a busy server gets more than a moment";
     server.answer("JOBM_setJobAttributes", {.silent = true});
     server.forget();
     Ticket ticket;
@@ -198,18 +217,13 @@ TEST_F(JobWaitsTest, AWaitInsideACallbackIsCanceledWithTheSubscription) {
     EXPECT_EQ(result, TANVORO_RESULT_CANCELED);
 }
 
-TEST_F(JobWaitsTest, AWaitBeginsWithTheConnectionThatTheActionWentOutOn) {
+TEST_F(JobWaitsTest, AnActionIsNotRepeatedWhenItsAnswerIsLost) {
     LastingConnection connection(server);
     Session own(connection, JOBM_openSession, JOBM_closeSession);
-    server.answer("JOBM_performAction", {.serve = [this](Call &) {
-                      server.after(5s, [this] { server.broadcast(change("K", "original job ID", "J")); });
-                      return 0;
-                  }});
     server.answer("JOBM_performAction", {.result = 0, .cut_before = true, .times = 1});
-    char id[TANVORO_JOB_ID_MAX] = "";
-    EXPECT_EQ(JOBM_performActionAndWaitForNewJobID(own, TANVORO_JOBACTION_DUPLICATE, "J", id, nullptr),
-              TANVORO_RESULT_OK);
-    EXPECT_STREQ(id, "K");
+    EXPECT_EQ(JOBM_performActionAndWaitForNewJobID(own, TANVORO_JOBACTION_DUPLICATE, "J", nullptr, nullptr),
+              TANVORO_RESULT_CONNECTION_FAILED);
+    EXPECT_EQ(server.received("JOBM_performAction").size(), 1u);
 }
 
 TEST_F(JobWaitsTest, AnActionIsNotRepeatedWhenItsOutcomeIsLost) {

@@ -139,7 +139,7 @@ void deliver_list(const Callback &program, TanvoroServerHandle *server) {
         const ListLock lock(session.get());
         int32_t jobs = 0, delivered = 0, page = 1;
         if (!fetched(JOBM_getNumJobs(session.get(), &jobs, nullptr))) jobs = 0;
-        for (; page > 0 && delivered < jobs; delivered += page)
+        for (; page > 0 && delivered < jobs && !nb_is_canceled(nullptr); delivered += page)
             page = deliver_page(program, session.get(), delivered);
     }
     deliver(program, server, nullptr, nullptr);

@@ -38,7 +38,7 @@ class Watch {
 public:
     enum class Verdict {
         GoOn,
-        SoonOver, // the outcome comes within a moment, or never
+        Gone, // the job: the outcome comes soon, or never
         Over,
     };
     /// Looks at a job event, on the connection's message thread.
@@ -62,16 +62,20 @@ public:
     }
 
     /// Returns when the watch is over or the caller's ticket is canceled. `uid` is the connection on which the
-    /// action was answered: when another one has taken its place, the events in between are lost.
+    /// action was answered: when another one has taken its place, the events in between are lost. Once the job has
+    /// gone, the outcome has as long as a call on the connection: the server may be slow to tell of it, and others
+    /// who follow the connection's events may be slow to take theirs.
     TanvoroResult wait(TanvoroNBTicket *caller, int32_t uid) {
         constexpr int32_t moment = 1; // second
-        bool last_moment = false;
+        constexpr int32_t usual_limit = 30;
+        const int32_t limit = read_shared(session_->server_handle->timeout_seconds);
+        int32_t left = limit > 0 ? limit : usual_limit;
         while (nb_wait_on_nbt_or_cancel_or_timeout(&ticket_, caller, moment) == TANVORO_RESULT_TIMEOUT) {
             if (!is_connected(session_->server_handle) || read_shared(session_->server_handle->uid) != uid) {
                 do_not_repeat(); // the action has been carried out
                 return TANVORO_RESULT_CONNECTION_FAILED;
             }
-            if (std::exchange(last_moment, soon_over_.load())) return TANVORO_RESULT_OK;
+            if (gone_ && left-- <= 0) return TANVORO_RESULT_JOB_NOT_FOUND;
         }
         const TanvoroResult end = result_so_far();
         if (end == TANVORO_RESULT_PENDING) return TANVORO_RESULT_CANCELED;
@@ -93,7 +97,7 @@ private:
         } catch (...) { // this event may have been the outcome
             self.failure_ = result_of_exception();
         }
-        if (verdict == Verdict::SoonOver) self.soon_over_ = true;
+        if (verdict == Verdict::Gone) self.gone_ = true;
         if (verdict == Verdict::Over) NB_cancel(&self.ticket_);
     }
 
@@ -102,10 +106,17 @@ private:
     TanvoroNBTicket ticket_ = {-1, nullptr};
     bool started_ = false;
     TanvoroResult failure_ = TANVORO_RESULT_OK; // belongs to the message thread until the watch has ended
-    std::atomic<bool> soon_over_{false};
+    std::atomic<bool> gone_{false};
 };
 
 using Verdict = Watch::Verdict;
+
+/// Whether it can be a job's id. One that is too long for a buffer is refused before anything is sent: the outcome
+/// of the action could be that very job.
+TanvoroResult check_id(const char *job_id) noexcept {
+    if (!job_id) return TANVORO_RESULT_PARAMETER_MAY_NOT_BE_NULL;
+    return std::strlen(job_id) < TANVORO_JOB_ID_MAX ? TANVORO_RESULT_OK : TANVORO_RESULT_BAD_PARAM;
+}
 
 /// Stores an id in the program's buffer, if there is one. An id that is too long would name another job when cut.
 TanvoroResult store_id(const std::string &id, char *place) {
@@ -135,7 +146,7 @@ bool has_no_pages(TanvoroSessionHandle *session, const char *job_id) {
 Verdict look_for_new_job(TanvoroSessionHandle *session, const char *job_id, const TanvoroJobEvent &event,
                          std::string &new_id) {
     const bool watched = equal(event.job_id, job_id);
-    if (event.event_type == TANVORO_JOBEVENTTYPE_DELETED && watched) return Verdict::SoonOver;
+    if (event.event_type == TANVORO_JOBEVENTTYPE_DELETED && watched) return Verdict::Gone;
     if (event.event_type != TANVORO_JOBEVENTTYPE_NEW_JOB && event.event_type != TANVORO_JOBEVENTTYPE_CHANGED)
         return Verdict::GoOn;
     for (const Attribute &entry : entries(event.attributes)) {
@@ -196,10 +207,12 @@ Verdict look_for_end_of_rip(const char *job_id, const TanvoroJobEvent &event) {
 // ---- A new rip
 
 /// Waits until the server has spooled a recalled job again, as long as the connection's time limit allows. Without
-/// one, a job whose status cannot be read any more ends the wait: it may have gone.
+/// one, a job that has gone ends the wait within a second, and a server that does not tell the status for another
+/// reason gets half a minute: it may be busy with that very job.
 TanvoroResult wait_until_spooled(TanvoroSessionHandle *session, const char *job_id, const TanvoroNBTicket *ticket) {
     constexpr Milliseconds pause_time(100);
     constexpr int32_t pauses_per_second = 10;
+    constexpr int32_t patience = 30; // seconds
     const int32_t limit = read_shared(session->server_handle->timeout_seconds);
     for (int32_t pauses = 0, failures = 0;;) {
         Returned<char> status;
@@ -208,7 +221,8 @@ TanvoroResult wait_until_spooled(TanvoroSessionHandle *session, const char *job_
         if (equal(status.value, "done spooling")) return TANVORO_RESULT_OK;
         if (!is_connected(session->server_handle)) return TANVORO_RESULT_CONNECTION_FAILED;
         failures = result == TANVORO_RESULT_OK ? 0 : failures + 1;
-        if (limit <= 0 && failures > pauses_per_second) return result;
+        const int32_t seconds = result == TANVORO_RESULT_JOB_NOT_FOUND ? 1 : patience;
+        if (limit <= 0 && failures > pauses_per_second * seconds) return result;
         if (!pause(ticket, pause_time)) return TANVORO_RESULT_CANCELED;
         if (++pauses / pauses_per_second > limit && limit > 0) return TANVORO_RESULT_TIMEOUT;
     }
@@ -219,7 +233,7 @@ TanvoroResult wait_until_spooled(TanvoroSessionHandle *session, const char *job_
 TanvoroResult trpc_blocking_JOBM_performActionAndWaitForNewJobID(TanvoroSessionHandle *session,
                                                                  TanvoroJobAction action, const char *job_id,
                                                                  char *new_job_id, TanvoroNBTicket *nbticket) {
-    if (!job_id) return TANVORO_RESULT_PARAMETER_MAY_NOT_BE_NULL;
+    if (const TanvoroResult refusal = check_id(job_id); refusal != TANVORO_RESULT_OK) return refusal;
     Outcome outcome;
     const TanvoroResult result = perform_and_find(session, action, job_id, outcome, nbticket);
     const TanvoroResult stored = store_id(outcome.new_id, new_job_id);
@@ -228,7 +242,7 @@ TanvoroResult trpc_blocking_JOBM_performActionAndWaitForNewJobID(TanvoroSessionH
 
 TanvoroResult trpc_blocking_JOBM_ripJob(TanvoroSessionHandle *session, const char *job_id, char *new_job_id,
                                         TanvoroNBTicket *nbticket) {
-    if (!job_id) return TANVORO_RESULT_PARAMETER_MAY_NOT_BE_NULL;
+    if (const TanvoroResult refusal = check_id(job_id); refusal != TANVORO_RESULT_OK) return refusal;
     Watch rip(session, [&](const TanvoroJobEvent &event) { return look_for_end_of_rip(job_id, event); });
     TanvoroResult result = rip.start();
     if (result != TANVORO_RESULT_OK) return result;
