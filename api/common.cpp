@@ -6,18 +6,21 @@
 
 namespace tanvoro {
 
-// A size is signed in the interface; no block has a negative one.
+/// Sizes are signed in the interface, but programs count on blocks of up to 4 GiB.
+static size_t unsigned_size(int32_t size) noexcept {
+    return static_cast<uint32_t>(size);
+}
 
 void *trpc_blocking_tanvoro_malloc(int32_t size) {
-    return size < 0 ? nullptr : tanvoro_core_malloc(size);
+    return tanvoro_core_malloc(unsigned_size(size));
 }
 
 void *trpc_blocking_tanvoro_calloc(int32_t nmemb, int32_t size) {
-    return nmemb < 0 || size < 0 ? nullptr : tanvoro_core_calloc(nmemb, size);
+    return tanvoro_core_calloc(unsigned_size(nmemb), unsigned_size(size));
 }
 
 void *trpc_blocking_tanvoro_realloc(void *ptr, int32_t size) {
-    return size < 0 ? nullptr : tanvoro_core_realloc(ptr, size);
+    return tanvoro_core_realloc(ptr, unsigned_size(size));
 }
 
 void trpc_blocking_tanvoro_free(void *ptr) {

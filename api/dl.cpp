@@ -116,12 +116,15 @@ public:
             if (confirm) result = check_error(handle_);
             if (!connection_.stands()) result = TANVORO_RESULT_CONNECTION_FAILED;
         }
-        if (nb_is_canceled(ticket_)) result = TANVORO_RESULT_CANCELED;
-        if (result == TANVORO_RESULT_CANCELED) DL_cancel(handle_, nullptr);
+        if (nb_is_canceled(ticket_)) result = given_up_ = TANVORO_RESULT_CANCELED;
+        if (given_up_ != TANVORO_RESULT_OK) DL_cancel(handle_, nullptr);
         return result;
     }
 
     bool pushed() const noexcept { return pushed_; }
+
+    /// Ends the data, and the job with it: the rest cannot be had.
+    Piece give_up() noexcept { return {given_up_ = TANVORO_RESULT_CANCELED}; }
 
     /// Sends a piece, as often as the server is too busy to take it.
     Piece send(const char *bytes, int64_t size) {
@@ -131,7 +134,7 @@ public:
             if (result == TANVORO_RESULT_OK) return {result, static_cast<int32_t>(size)};
             if (!is_busy(result)) return {result};
             Sleep(busy_pause);
-            if (!transfer_.report()) return {TANVORO_RESULT_CANCELED};
+            if (!transfer_.report()) return give_up();
         }
     }
 
@@ -139,7 +142,8 @@ private:
     TanvoroResult try_to_send(const char *bytes, int32_t size) {
         if (!connection_.stands()) return TANVORO_RESULT_CONNECTION_FAILED;
         const TanvoroServerHandleExtension *extension = tanvoro_get_tshx(server_);
-        if (!extension || !extension->dl_push_capable)
+        // Calls that a server in this process serves would overtake what is pushed.
+        if (!extension || !extension->dl_push_capable || read_shared(server_->use_lpc))
             return trpc_physical_DL_writeBuffer(handle_, bytes, size, nullptr);
         pushed_ = true;
         pushed_data_.remember(connection_.uid());
@@ -158,6 +162,7 @@ private:
     TanvoroNBTicket *ticket_;
     Transfer transfer_;
     bool pushed_ = false;
+    TanvoroResult given_up_ = TANVORO_RESULT_OK; // by the program, or for want of data
 };
 
 TanvoroResult send_buffer(TanvoroSessionHandle *handle, const char *buf, int32_t length, TanvoroNBTicket *ticket,
@@ -302,7 +307,7 @@ TanvoroResult trpc_blocking_DL_writeFilePortionEx(TanvoroSessionHandle *handle, 
     Submission data(handle, file.size(), nbticket);
     const auto next = [&](int64_t) -> Piece {
         const std::optional<std::span<const char>> bytes = window.read(buffer.get());
-        return bytes ? data.send(bytes->data(), std::ssize(*bytes)) : Piece{TANVORO_RESULT_CANCELED};
+        return bytes ? data.send(bytes->data(), std::ssize(*bytes)) : data.give_up();
     };
     const TanvoroResult result = data.run(next, true);
     if (result == TANVORO_RESULT_DISK_FULL && data.pushed()) DL_cancel(handle, nullptr);

@@ -29,8 +29,7 @@ template <class... Parameters, class... Arguments>
 TanvoroResult register_callback(int32_t (*operation)(TanvoroNBTicket *, TicketCallback, Parameters...),
                                 TanvoroNBTicket *ticket, TicketCallback callback, Arguments... arguments) {
     const TanvoroResult result = check(ticket);
-    if (result != TANVORO_RESULT_OK) return result;
-    return callback ? done(operation(ticket, callback, arguments...)) : TANVORO_RESULT_PARAMETER_MAY_NOT_BE_NULL;
+    return result == TANVORO_RESULT_OK ? done(operation(ticket, callback, arguments...)) : result;
 }
 
 /// A server that gives the connection a thread of its own does not hear of a cancel while that thread works.
@@ -121,8 +120,29 @@ TanvoroResult trpc_blocking_NB_registerProgressCallback(TanvoroNBTicket *ticket,
 }
 
 TanvoroResult trpc_blocking_NB_spawn(TanvoroResult(MSWSTDCALL *callback)(void *), void *local_state,
-                                     TanvoroNBTicket *) {
-    return callback ? callback(local_state) : TANVORO_RESULT_PARAMETER_MAY_NOT_BE_NULL;
+                                     TanvoroNBTicket *nbticket) {
+    if (!callback) return TANVORO_RESULT_PARAMETER_MAY_NOT_BE_NULL;
+    if (!nb_runs_on_caller(nbticket)) return callback(local_state);
+    // A program that waits for the function still relies on a thread that is not its own.
+    struct Call {
+        TanvoroResult(MSWSTDCALL *callback)(void *);
+        void *local_state;
+        int32_t ticket_id;
+        TanvoroResult result = TANVORO_RESULT_GENERAL_FAILURE;
+    } call = {callback, local_state, nbticket->ticket_id};
+    nb_thread *thread = nullptr;
+    const auto run = [](void *state) {
+        auto &call = *static_cast<Call *>(state);
+        const TicketScope scope(call.ticket_id);
+        try {
+            call.result = call.callback(call.local_state);
+        } catch (...) { // from the program
+            call.result = result_of_exception();
+        }
+    };
+    if (const int32_t failure = nb_spawn_thread2(&thread, run, &call)) return failure;
+    nb_wait_thread(thread);
+    return call.result;
 }
 
 } // namespace tanvoro

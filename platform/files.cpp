@@ -190,8 +190,8 @@ int64_t LocalFile::read_at(void *buffer, size_t size, int64_t offset) const noex
         char *place = static_cast<char *>(buffer) + done;
         ssize_t got =
             repeated([&] { return pread(descriptor_, place, size - done, offset + static_cast<int64_t>(done)); });
-        // A pipe can only be read on from where it is.
-        if (got < 0 && errno == ESPIPE) got = repeated([&] { return read(descriptor_, place, size - done); });
+        // A pipe can only be read on from where it is. Its data goes on at once: more may be long in coming.
+        if (got < 0 && errno == ESPIPE) return repeated([&] { return read(descriptor_, place, size - done); });
         if (got < 0) return -1;
         if (got == 0) break;
         done += static_cast<size_t>(got);

@@ -585,6 +585,11 @@ bool nb_runs_remote_call(const TanvoroNBTicket *record) noexcept {
     return ticket && !ticket->returned && ticket->work.remote_call;
 }
 
+bool nb_runs_on_caller(const TanvoroNBTicket *record) noexcept {
+    const HeldTicket ticket(record);
+    return ticket && ticket->on_stack;
+}
+
 int32_t nb_server_handle_in_use(const TanvoroServerHandle *handle, int32_t own) {
     int32_t calls = 0;
     for (Shard &shard : shards()) {

@@ -75,6 +75,9 @@ TANVORO_CORE_API int32_t nb_register_aux_callback(TanvoroNBTicket *ticket, Ticke
 TANVORO_CORE_API int32_t nb_register_progress_callback(TanvoroNBTicket *ticket, TicketCallback callback,
                                                        char *state, float percent_step, int32_t count_step);
 
+/// Whether the ticket's work runs on the thread of a caller who waits for it.
+TANVORO_CORE_API bool nb_runs_on_caller(const TanvoroNBTicket *ticket) noexcept;
+
 /// How many running calls name the handle, beside `own` of them; never below 0.
 TANVORO_CORE_API int32_t nb_server_handle_in_use(const TanvoroServerHandle *handle, int32_t own);
 /// The call that runs on the ticket has ended its handle: neither it nor the record that the caller started it with

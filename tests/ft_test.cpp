@@ -131,7 +131,7 @@ TEST_F(RemoteFiles, AFileAboveFourGiBArrivesWhole) {
         std::string bytes(piece, '\0');
         int64_t offset = 0, got;
         for (; (got = pipe.read_at(bytes.data(), piece, offset)) > 0; offset += got)
-            EXPECT_TRUE(bytes.substr(0, static_cast<size_t>(got)) == expected.read(offset, piece)) << offset;
+            ASSERT_TRUE(bytes.substr(0, static_cast<size_t>(got)) == expected.read(offset, got)) << offset;
         EXPECT_EQ(offset, size);
     });
     EXPECT_EQ(FT_getFile(session, remote, local.path("pipe").c_str(), nullptr), TANVORO_RESULT_OK);

@@ -304,6 +304,20 @@ TEST_F(JobEventsTest, ANewIdIsANewJobOnSomeServers) {
 
 // ---- The end
 
+TEST_F(JobEventsTest, AListWithoutEndEndsWithTheSubscription) {
+    jobs.add();
+    const RecordOwner<TanvoroAttributes> attributes(copy_record(AttributeList().add("title", "A").get()));
+    server.answer("JOBM_getNumJobs", {.serve = outputs("num_jobs", INT32_MAX)});
+    server.answer("JOBM_getJobListWithAttributes", {.serve = [&](Call &call) {
+                      call.set("job_list", {"J"});
+                      call.set("attributes", std::vector<const TanvoroAttributes *>{attributes.get()});
+                      return 0;
+                  }});
+    JobFollower follower(program.session, true);
+    ASSERT_TRUE(server.wait_for_calls("JOBM_getJobListWithAttributes", 3));
+    EXPECT_EQ(follower.ticket.cancel(), TANVORO_RESULT_CANCELED);
+}
+
 TEST_F(JobEventsTest, OnlyACancelEndsASubscription) {
     jobs.add();
     for (const char *procedure : {"JOBM_openSession", "JOBM_lockJobList", "JOBM_getJobListWithAttributes", ""}) {
@@ -325,7 +339,8 @@ TEST_F(JobEventsTest, OnlyACancelEndsASubscription) {
     {
         JobFollower canceled(session, true, [&](const TanvoroJobEvent &) { NB_cancel(canceled.ticket); });
         EXPECT_EQ(NB_block(canceled.ticket), TANVORO_RESULT_OK);
-        EXPECT_EQ(canceled.types.size(), 32u);
+        EXPECT_LT(canceled.types.size(), 32u) << "the page under way, and the end of the list";
+        EXPECT_TRUE(canceled.listed);
     }
     JobFollower follower(session, true);
     follower.wait_until_ready();

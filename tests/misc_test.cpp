@@ -36,15 +36,16 @@ std::string text_from(Call call) {
     return text ? text : "NULL";
 }
 
-TEST(Memory, SizesAreChecked) {
+TEST(Memory, SizesHaveThirtyTwoBits) {
     Text block(static_cast<char *>(tanvoro_malloc(8)));
     ASSERT_TRUE(block);
     std::strcpy(block.get(), "content");
-    EXPECT_EQ(tanvoro_realloc(block.get(), -1), nullptr);
-    EXPECT_STREQ(block.get(), "content");
     block.reset(static_cast<char *>(tanvoro_realloc(block.release(), 4096)));
     EXPECT_STREQ(block.get(), "content");
-    EXPECT_EQ(tanvoro_malloc(-1), nullptr);
+    constexpr uint32_t large = 0x90000000; // 2.25 GiB
+    block.reset(static_cast<char *>(tanvoro_malloc(static_cast<int32_t>(large))));
+    ASSERT_TRUE(block);
+    block.get()[large - 1] = 'x';
     EXPECT_EQ(tanvoro_calloc(-1, -1), nullptr);
     tanvoro_free(nullptr);
 }

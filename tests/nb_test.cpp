@@ -113,6 +113,11 @@ TEST(TicketFunctions, SpawnWithoutATicketReturnsTheResult) {
     int result = TANVORO_RESULT_DISK_FULL;
     EXPECT_EQ(NB_spawn(work, &result, nullptr), TANVORO_RESULT_DISK_FULL);
     EXPECT_EQ(NB_spawn(nullptr, nullptr, nullptr), TANVORO_RESULT_PARAMETER_MAY_NOT_BE_NULL);
+    const auto elsewhere = [](void *thread) -> TanvoroResult {
+        return *static_cast<std::thread::id *>(thread) != std::this_thread::get_id();
+    };
+    std::thread::id here = std::this_thread::get_id();
+    EXPECT_EQ(NB_spawn(elsewhere, &here, nullptr), 1) << "on a thread of its own";
     const auto failing = [](void *) -> TanvoroResult { throw std::bad_alloc(); };
     EXPECT_EQ(NB_spawn(failing, nullptr, nullptr), TANVORO_RESULT_OUT_OF_MEMORY);
 }
@@ -156,12 +161,18 @@ TEST(TicketFunctions, CallbacksTellOfProgressAndTheEnd) {
     EXPECT_EQ(NB_registerAuxCallback(&call.ticket, reinterpret_cast<char *>(&ends), count), TANVORO_RESULT_OK);
     EXPECT_EQ(NB_registerProgressCallback(&call.ticket, 10, 0, reinterpret_cast<char *>(&steps), count),
               TANVORO_RESULT_OK);
-    EXPECT_EQ(NB_registerCallback(&call.ticket, nullptr, nullptr), TANVORO_RESULT_PARAMETER_MAY_NOT_BE_NULL);
     NB_updateProgress(&call.ticket, 5, 0);
     NB_updateProgress(&call.ticket, 15, 0);
     EXPECT_EQ(ends, 0);
     call.end();
     NB_destroy(&call.ticket);
+    EXPECT_EQ(ends, 2);
+
+    RunningCall other;
+    NB_registerCallback(&other.ticket, reinterpret_cast<char *>(&ends), count);
+    EXPECT_EQ(NB_registerCallback(&other.ticket, nullptr, nullptr), TANVORO_RESULT_OK) << "takes it back";
+    other.end();
+    NB_destroy(&other.ticket);
     EXPECT_EQ(ends, 2);
     EXPECT_EQ(steps, 2); // one step, and the end
 }

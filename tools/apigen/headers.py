@@ -98,7 +98,7 @@ class Headers:
 
     @staticmethod
     def returned(returns: str) -> str:
-        base = {"int32": "int32_t ", "char *": "const char *"}.get(returns, returns)
+        base = {"int32": "int32_t "}.get(returns, returns)
         return base if base.endswith(("*", " ")) else f"{base} "
 
     def function(self, f: Function) -> str:
@@ -117,8 +117,8 @@ class Headers:
             entries += comment(plain(v.description) or v.says, "    ")
             entries += f"    {v.name} = {v.value},\n"
         lookups = "".join(
-            f"/** The {what} of a {e.name}, a constant text; NULL for a value that has none. */\n"
-            f"TANVORO_API const char *MSWSTDCALL trpc_enum_{e.name}_get_{what}({e.name} enum_value);\n"
+            f"/** The {what} of a {e.name}, a constant text, not to be changed or freed; NULL for a value that has none. */\n"
+            f"TANVORO_API char *MSWSTDCALL trpc_enum_{e.name}_get_{what}({e.name} enum_value);\n"
             for what in ("name", "description")
         )
         return f"{comment(e.says or f'The values of {e.name}.')}enum {{\n{entries}}};\n\n{lookups}"
@@ -175,7 +175,7 @@ class Headers:
         name = "trpc_blocking_trpc_enum_TanvoroResult_get_name"
         parts.append(
             comment("trpc_enum_TanvoroResult_get_name without call trace.")
-            + f"TANVORO_API const char *MSWSTDCALL {name}(TanvoroResult enum_value);\n"
+            + f"TANVORO_API char *MSWSTDCALL {name}(TanvoroResult enum_value);\n"
         )
         parts.append("#ifdef __cplusplus\n}\n#endif\n")
         return self.guarded("TANVORO_BLOCKING_H", "Kyrel print servers: functions without the call frame.", parts)

@@ -16,7 +16,7 @@ def quote(text: str | None) -> str:
 RETURNS = {"TanvoroResult": "Result", "void": "Nothing", "int32": "Int32", "char *": "Text", "void *": "Pointer"}
 CHECKS = {"full": "Full", "lenient": "Lenient", "ticket": "Ticket", "readable": "Readable", "none": "None"}
 ANSWERS = {"TanvoroResult": "Result", "int32": "Count", "void": "None"}
-CPP_RETURNS = {"int32": "int32_t", "char *": "const char *"}
+CPP_RETURNS = {"int32": "int32_t"}
 
 
 class Tables:
@@ -303,9 +303,9 @@ class Tables:
         out = []
         if family.file == "common":
             out.append(
-                'extern "C" TANVORO_API const char *MSWSTDCALL '
+                'extern "C" TANVORO_API char *MSWSTDCALL '
                 "trpc_blocking_trpc_enum_TanvoroResult_get_name(TanvoroResult enum_value) {\n"
-                "    return tanvoro::argument<const char *>("
+                "    return tanvoro::argument<char *>("
                 "tanvoro::enum_name(tanvoro::TanvoroResult_enum, enum_value));\n}\n"
             )
         for name, _, parameters, returns in unframed_exports(family):
