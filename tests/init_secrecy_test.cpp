@@ -4,7 +4,6 @@
 #include "platform/trace.h"
 #include "wire.h"
 
-
 using namespace tanvoro;
 
 namespace {

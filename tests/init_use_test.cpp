@@ -6,7 +6,6 @@
 #include "platform/windows_domain.h"
 #include <tanvoro/blocking.h>
 
-
 using namespace tanvoro;
 
 namespace {

@@ -14,7 +14,7 @@
 //
 //         Follower<TanvoroFTDriveEvent> drives;
 //         drives.follow(FT_getDriveEvents, session);
-//         ASSERT_TRUE(server.wait_for_interest(69000));
+//         ASSERT_TRUE(server.wait_for_interest(message_drive));
 //         files.insert_drive("/zip0", TANVORO_FILE_IS_ZIP);
 //         EXPECT_STREQ(drives.take(1).at(0)->str_1, "/zip0");
 //

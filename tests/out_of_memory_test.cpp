@@ -106,6 +106,13 @@ private:
     int port_ = 0;
 };
 
+/// One for all tests, which begins before the program has threads: the thread sanitizer follows no others into a
+/// new process.
+int server_port() {
+    static const ServerProcess server;
+    return server.port();
+}
+
 /// What a program does with a server, from the first to the last call. Gives the first result that is not OK.
 TanvoroResult visit(int port) {
     TanvoroServerHandle server;
@@ -156,8 +163,7 @@ TanvoroResult visit(int port) {
 }
 
 TEST(OutOfMemory, FailsCallsAndNothingElse) {
-    const ServerProcess server;
-    ASSERT_EQ(visit(server.port()), TANVORO_RESULT_OK);
+    ASSERT_EQ(visit(server_port()), TANVORO_RESULT_OK);
     const struct {
         bool others_get_theirs, openssl_too;
         int step;
@@ -169,13 +175,13 @@ TEST(OutOfMemory, FailsCallsAndNothingElse) {
         for (int blocks = 0;; blocks += way.step) {
             blocks_refused = 0;
             blocks_left = blocks;
-            const TanvoroResult result = visit(server.port());
+            const TanvoroResult result = visit(server_port());
             blocks_left = INT32_MAX;
             failures += result != TANVORO_RESULT_OK;
             if (blocks_refused == 0) break;
         }
         EXPECT_GT(failures, 0);
-        EXPECT_EQ(visit(server.port()), TANVORO_RESULT_OK);
+        EXPECT_EQ(visit(server_port()), TANVORO_RESULT_OK);
     }
 }
 
@@ -192,7 +198,7 @@ protected:
     void refuse_each_block(Work work) {
         for (int blocks = 0; !HasFailure(); blocks++) {
             blocks_refused = 0;
-            ASSERT_EQ(INIT_connectToNonStandardServer("127.0.0.1", "operator", "secret", nullptr, server.port(), -1,
+            ASSERT_EQ(INIT_connectToNonStandardServer("127.0.0.1", "operator", "secret", nullptr, server_port(), -1,
                                                       10, &handle, nullptr),
                       TANVORO_RESULT_OK);
             ASSERT_EQ(JOBM_openSession(&handle, &session, nullptr), TANVORO_RESULT_OK);
@@ -205,7 +211,6 @@ protected:
         }
     }
 
-    const ServerProcess server;
     TanvoroServerHandle handle;
     TanvoroSessionHandle session;
     char job[TANVORO_JOB_ID_MAX] = "";

@@ -56,6 +56,7 @@ private:
     void *block(size_t size) { return std::memset(allocate_(size), 0, size); }
 
     void fill_array(const Field &field, void *place, int depth) {
+        if (length_ == 0 && depth > 0) return; // a record owns no array without elements
         const size_t size = element_size(field);
         char *elements = static_cast<char *>(block(size * length_ + 1));
         Field element = field;
