@@ -1,8 +1,16 @@
 // Sessions that the library opens for itself on a connection of the program's.
+//
+//     LoclSession texts(server, 0, locale, encoding);
+//     if (!texts) return texts.result();
+//     result = LOCL_decodeString(texts.get(), encoding, text, "UTF-8", &decoded.value, nullptr);
 #pragma once
 
 #include <tanvoro/attr.h>
+#include <tanvoro/ft.h>
 #include <tanvoro/jobm.h>
+#include <tanvoro/locl.h>
+
+#include <utility>
 
 namespace tanvoro {
 
@@ -10,24 +18,34 @@ namespace tanvoro {
 template <auto Open, auto Close>
 class InnerSession {
 public:
-    explicit InnerSession(TanvoroServerHandle *server) : result_(Open(server, &handle_, nullptr)) {}
-    ~InnerSession() {
-        if (*this) Close(&handle_, nullptr);
-    }
+    /// Some families want to know more than the connection.
+    template <class... Arguments>
+    explicit InnerSession(TanvoroServerHandle *server, Arguments... arguments)
+        : result_(Open(server, arguments..., &handle_, nullptr)), open_(result_ == TANVORO_RESULT_OK) {}
+    ~InnerSession() { close(); }
     InnerSession(const InnerSession &) = delete;
     InnerSession &operator=(const InnerSession &) = delete;
 
-    explicit operator bool() const noexcept { return result_ == TANVORO_RESULT_OK; }
-    /// What the server answered to the opening.
+    explicit operator bool() const noexcept { return open_; }
+    /// What the server last answered: to the opening, or to the closing.
     TanvoroResult result() const noexcept { return result_; }
     TanvoroSessionHandle *get() noexcept { return &handle_; }
+
+    /// For whoever wants to know how the closing ends.
+    TanvoroResult close() noexcept {
+        if (std::exchange(open_, false)) result_ = Close(&handle_, nullptr);
+        return result_;
+    }
 
 private:
     TanvoroSessionHandle handle_{};
     TanvoroResult result_;
+    bool open_;
 };
 
-using JobSession = InnerSession<JOBM_openSession, JOBM_closeSession>;
 using AttributeSession = InnerSession<ATTR_openSession, ATTR_closeSession>;
+using FileSession = InnerSession<FT_openSession, FT_closeSession>;
+using JobSession = InnerSession<JOBM_openSession, JOBM_closeSession>;
+using LoclSession = InnerSession<LOCL_openSession, LOCL_closeSession>;
 
 } // namespace tanvoro
