@@ -2,7 +2,7 @@
 // server's drives.
 #include "bodies/ft.h"
 #include "api/shared/memory.h"
-#include "api/shared/newer_call.h"
+#include "api/shared/server_files.h"
 #include "api/shared/subscription.h"
 #include "api/shared/transfer.h"
 #include "platform/trace.h"
@@ -31,16 +31,6 @@ int32_t next_piece(int64_t moved, int64_t length) noexcept {
 /// Whether an older procedure, whose offsets have 32 bits, can name the place in the file.
 bool reached_by_old_calls(int64_t offset) noexcept {
     return offset <= INT32_MAX;
-}
-
-TanvoroResult remote_length(TanvoroSessionHandle *handle, const char *name, int64_t &length) {
-    return newer_or_older([&] { return FT_getFileLength64(handle, name, &length, nullptr); },
-                          [&] {
-                              int32_t short_length = 0;
-                              const TanvoroResult result = FT_getFileLength(handle, name, &short_length, nullptr);
-                              length = short_length;
-                              return result;
-                          });
 }
 
 // ---- Uploads
@@ -126,6 +116,7 @@ TanvoroResult upload(bool push, TanvoroSessionHandle *handle, const char *local_
     if (!buffer) return road.finish(TANVORO_RESULT_SYSTEM_ERROR);
     const LocalFile file = open_to_send(handle->server_handle, local_name, utf8);
     if (!file) return road.finish(TANVORO_RESULT_FILE_NOT_FOUND);
+    if (file.size() < 0) do_not_repeat(); // what was read from a pipe is not there any more
     const TanvoroResult deleted = FT_delete(handle, remote_name, nullptr);
     road.choose();
     Transfer transfer(ticket, file.size());
@@ -256,6 +247,7 @@ TanvoroResult trpc_blocking_FT_getFileEx(TanvoroSessionHandle *handle, const cha
         tanvoro_perror("open");
         return TANVORO_RESULT_CANNOT_ACCESS_LOCAL_PATH;
     }
+    if (file.size() < 0) do_not_repeat(); // what was written to a pipe has been read
 
     RemoteReader reader(handle, remoteFileName);
     Transfer transfer(nbticket, length);

@@ -1,5 +1,5 @@
 // Remote files against the print server: what arrives equals what was sent, and every failure is reported as one.
-#include "api/shared/inner_call.h"
+#include "api/shared/server_files.h"
 #include "kit.h"
 #include "platform/files.h"
 #include "platform/ticket.h"
@@ -230,6 +230,23 @@ TEST_F(RemoteFiles, APushWhoseConnectionHasGoneIsNoSuccess) {
     NB_registerProgressCallback(ticket, 1, 0, reinterpret_cast<char *>(&cut),
                                 [](char *cut) { (*reinterpret_cast<std::function<void()> *>(cut))(); });
     server.release();
+    EXPECT_EQ(ticket.result(), TANVORO_RESULT_CONNECTION_FAILED);
+}
+
+TEST_F(RemoteFiles, APipeIsReadOnlyOnce) {
+    LastingConnection lasting(server);
+    Session session(lasting, FT_openSession, FT_closeSession);
+    const std::string name = local.path("pipe"), bytes = pattern(piece);
+    ASSERT_EQ(mkfifo(name.c_str(), 0600), 0);
+    Ticket ticket;
+    ASSERT_EQ(FT_pushFile(session, name.c_str(), remote, ticket), TANVORO_RESULT_OK);
+    std::ofstream pipe(name, std::ios::binary);
+    pipe << bytes << std::flush;
+    ASSERT_TRUE(server.wait_for_calls("FT_pushBuffer64"));
+    server.cut();
+    ASSERT_TRUE(lasting.made(2));
+    pipe << bytes;
+    pipe.close();
     EXPECT_EQ(ticket.result(), TANVORO_RESULT_CONNECTION_FAILED);
 }
 
@@ -582,6 +599,80 @@ TEST_F(Steps, ACancelFromBeforeEndsTheStepToo) {
     EXPECT_EQ(NB_cancel(ticket), TANVORO_RESULT_OK);
     EXPECT_EQ(ticket.result(), TANVORO_RESULT_CANCELED);
     EXPECT_LT(pieces().size(), 9u);
+}
+
+// ---- Files that a longer call leaves on the server for a while
+
+struct LongerCalls : RemoteFiles {
+    /// Has the server make a file out of another one, and fetches it.
+    TanvoroResult convert(TanvoroNBTicket *ticket) {
+        ServerFiles on_server(connection);
+        TanvoroResult result = on_server.make_folder();
+        if (result != TANVORO_RESULT_OK) return result;
+        folder = on_server.folder();
+        const std::string source = folder + "source", named_by_server = "/harddisk0/made";
+        result = on_server.send(name.c_str(), source, ticket, {.share = 50});
+        if (result == TANVORO_RESULT_OK)
+            result = FT_copy(on_server.session().get(), source.c_str(), named_by_server.c_str(), nullptr);
+        if (result != TANVORO_RESULT_OK) return result;
+        on_server.remove_at_end(named_by_server);
+        result = on_server.fetch(named_by_server, local.path("made").c_str(), ticket, {.from = 50, .share = 49});
+        return result == TANVORO_RESULT_OK ? on_server.finish() : result;
+    }
+    /// What is left on the server: sessions beside the program's own, the folder and the file.
+    int left() {
+        return server.accounts.sessions("FT") - 1 + files.exists(folder) + files.exists("/harddisk0/made");
+    }
+
+    const std::string name = local.file(pattern(2 * piece));
+    std::string folder = "none";
+    TanvoroNBTicket *caller = nullptr;
+};
+
+TEST_F(LongerCalls, LeaveNothingOnTheServerHoweverTheyEnd) {
+    EXPECT_EQ(convert(nullptr), TANVORO_RESULT_OK);
+    EXPECT_EQ(contents(local.path("made")), contents(name));
+    EXPECT_EQ(left(), 0);
+    for (const char *procedure : {"FT_openSession", "FT_mktmpdir", "FT_write64", "FT_copy", "FT_read64"}) {
+        server.answer(procedure, {.result = TANVORO_RESULT_DISK_FULL, .times = 1});
+        EXPECT_EQ(convert(nullptr), TANVORO_RESULT_DISK_FULL) << procedure;
+        EXPECT_EQ(left(), 0) << procedure;
+    }
+    for (const char *procedure : {"FT_write64", "FT_read64"}) {
+        server.answer(procedure, {.held = true, .times = 1});
+        server.forget();
+        Ticket ticket;
+        caller = ticket;
+        const auto work = [](void *state) -> int32_t {
+            auto &self = *static_cast<LongerCalls *>(state);
+            return self.convert(self.caller);
+        };
+        ASSERT_EQ(trpc_nb_spawn2(ticket, {work, this}, "convert"), 0);
+        ASSERT_TRUE(server.wait_for_calls(procedure));
+        EXPECT_EQ(NB_cancel(ticket), TANVORO_RESULT_OK);
+        server.release();
+        EXPECT_EQ(ticket.result(), TANVORO_RESULT_CANCELED);
+        EXPECT_EQ(left(), 0) << procedure;
+    }
+}
+
+TEST_F(LongerCalls, CanTellWhetherTheServerIsTidy) {
+    for (const char *procedure : {"FT_delete", "FT_rmrfdir", "FT_closeSession"}) {
+        if (procedure == std::string("FT_delete"))
+            server.answer(procedure, {.delay = 0ms, .times = 1}); // the upload's
+        server.answer(procedure, {.result = TANVORO_RESULT_ACCESS_DENIED, .times = 1});
+        EXPECT_EQ(convert(nullptr), TANVORO_RESULT_ACCESS_DENIED) << procedure;
+    }
+}
+
+TEST_F(LongerCalls, AFolderNeedsAName) {
+    for (const char *answer : {"", "/"}) {
+        server.answer("FT_mktmpdir", {.serve = outputs("dirName", answer)});
+        EXPECT_EQ(convert(nullptr), TANVORO_RESULT_SYSTEM_ERROR);
+    }
+    server.answer("FT_mktmpdir", {.result = TANVORO_RESULT_OK});
+    EXPECT_EQ(convert(nullptr), TANVORO_RESULT_SYSTEM_ERROR);
+    EXPECT_EQ(server.received("FT_rmrfdir").size(), 0u);
 }
 
 } // namespace

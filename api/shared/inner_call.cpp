@@ -1,5 +1,6 @@
 #include "api/shared/inner_call.h"
 
+#include "call/function.h"
 #include "platform/ticket.h"
 #include "platform/trace.h"
 #include <tanvoro/nb.h>
@@ -34,6 +35,8 @@ public:
             nb_wait(&ticket_);
         }
         const TanvoroResult result = end();
+        // The call has repeated itself on each new connection, as long as it may.
+        if (result == TANVORO_RESULT_CONNECTION_FAILED) do_not_repeat();
         return nb_is_canceled(caller_) ? TANVORO_RESULT_CANCELED : result;
     }
 

@@ -13,7 +13,7 @@
 //                    event.attributes;
 //         };
 //         return follow_events<TanvoroLpEvent>(handle->server_handle, nbticket, {callback, local_state},
-//                                              {.codes = {lp_event}, .read = read});
+//                                              {.codes = {message_logical_printer}, .read = read});
 //     }
 //
 // A subscription leaves nothing out. An event that cannot be delivered, because there is no memory for it, ends the

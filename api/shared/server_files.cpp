@@ -1,0 +1,76 @@
+#include "api/shared/server_files.h"
+
+#include "api/shared/newer_call.h"
+
+namespace tanvoro {
+
+namespace {
+
+/// The folder is removed with all that it holds, so it must not be the root.
+bool names_folder(const char *name) noexcept {
+    return name && std::string_view(name).find_first_not_of("/\\") != std::string_view::npos;
+}
+
+} // namespace
+
+TanvoroResult ServerFiles::make_folder() {
+    if (!session_) return session_.result();
+    Returned<char> name;
+    const TanvoroResult result = FT_mktmpdir(session_.get(), &name.value, nullptr);
+    if (result != TANVORO_RESULT_OK) return result;
+    if (!names_folder(name.value)) return TANVORO_RESULT_SYSTEM_ERROR;
+    made_folder_.value = name.release();
+    folder_ = made_folder_.value;
+    if (folder_.back() != '/' && folder_.back() != '\\') folder_ += '/';
+    return TANVORO_RESULT_OK;
+}
+
+TanvoroResult ServerFiles::remove(const std::string &name) {
+    if (!session_) return session_.result();
+    const TanvoroResult result = FT_delete(session_.get(), name.c_str(), nullptr);
+    if (result == TANVORO_RESULT_OK) std::erase(temporary_, name);
+    return result;
+}
+
+TanvoroResult ServerFiles::send(const char *local_name, const std::string &name, TanvoroNBTicket *caller,
+                                const StepProgress &progress) {
+    if (!session_) return session_.result();
+    return run_inner_call(caller, progress, [&](TanvoroNBTicket *ticket) {
+        return FT_putFile(session_.get(), local_name, name.c_str(), ticket);
+    });
+}
+
+TanvoroResult ServerFiles::fetch(const std::string &name, const char *local_name, TanvoroNBTicket *caller,
+                                 const StepProgress &progress) {
+    if (!session_) return session_.result();
+    return run_inner_call(caller, progress, [&](TanvoroNBTicket *ticket) {
+        return FT_getFile(session_.get(), name.c_str(), local_name, ticket);
+    });
+}
+
+TanvoroResult ServerFiles::finish() noexcept {
+    TanvoroResult first = TANVORO_RESULT_OK;
+    const auto note = [&](TanvoroResult result) {
+        if (first == TANVORO_RESULT_OK) first = result;
+    };
+    for (const std::string &name : std::exchange(temporary_, {})) {
+        const TanvoroResult result = FT_delete(session_.get(), name.c_str(), nullptr);
+        if (result != TANVORO_RESULT_FILE_NOT_FOUND) note(result); // it may never have come
+    }
+    if (made_folder_.value) note(FT_rmrfdir(session_.get(), made_folder_.value, nullptr));
+    tanvoro_core_free(made_folder_.release());
+    note(session_.close());
+    return first;
+}
+
+TanvoroResult remote_length(TanvoroSessionHandle *session, const char *name, int64_t &length) {
+    return newer_or_older([&] { return FT_getFileLength64(session, name, &length, nullptr); },
+                          [&] {
+                              int32_t short_length = 0;
+                              const TanvoroResult result = FT_getFileLength(session, name, &short_length, nullptr);
+                              length = short_length;
+                              return result;
+                          });
+}
+
+} // namespace tanvoro
