@@ -387,7 +387,7 @@ TEST_F(PrintDataTest, AJobIsNotContinuedOnAnotherConnection) {
     std::ofstream pipe(name, std::ios::binary);
     server.cut();
     ASSERT_TRUE(lasting.made(++connections));
-    pipe << bytes.substr(0, piece);
+    pipe << bytes.substr(0, 1000);
     pipe.close();
     EXPECT_EQ(ticket.result(), TANVORO_RESULT_CONNECTION_FAILED);
 
