@@ -26,10 +26,6 @@ Outcome failed(const Function &function, TanvoroResult result) noexcept {
     return {failure(function, result), false};
 }
 
-bool is_valid(const TanvoroServerHandle *server) noexcept {
-    return read_shared(server->self) == server;
-}
-
 bool is_down(const TanvoroServerHandle *server) noexcept {
     const TanvoroServerHandleExtension *extension = tanvoro_get_tshx(server);
     return read_shared(server->uid) <= 0 || (extension && extension->fubar != 0);
@@ -100,7 +96,7 @@ Outcome work(const Function &function, const Slot *arguments, bool own_ticket) {
     const Repetition repetition;
     const Counts counts = reconnects(server) ? Counts(function.parameters, arguments) : Counts();
     for (;;) {
-        if (server && !is_valid(server)) return failed(function, TANVORO_RESULT_INVALID_HANDLE);
+        if (server && !is_handle(server)) return failed(function, TANVORO_RESULT_INVALID_HANDLE);
         const bool repeats = !once && reconnects(server);
         const int32_t limit = server ? read_shared(server->timeout_seconds) : 0;
         Outcome outcome = server && is_down(server) ? failed(function, TANVORO_RESULT_CONNECTION_FAILED)
@@ -171,6 +167,8 @@ public:
     Frame(const Function &function, Slot *arguments) noexcept : function_(function), arguments_(arguments) {}
 
     Slot call() {
+        const HandleUse use(named_server());
+        in_use_ = static_cast<bool>(use);
         const Verdict verdict = examine();
         const CallTrace trace(extension_);
         traced_ = static_cast<bool>(trace);
@@ -178,7 +176,7 @@ public:
             call_id_ = trace.enter_wrapper(function_, arguments_);
 
         if (verdict == Verdict::Refused) return failure(function_, TANVORO_RESULT_INVALID_HANDLE);
-        if (server_ && is_valid(server_)) write_shared(server_->progress_label, const_cast<char *>(function_.name));
+        if (is_valid()) write_shared(server_->progress_label, const_cast<char *>(function_.name));
         TanvoroNBTicket *ticket = function_.ticketed ? ticket_of(function_, arguments_) : nullptr;
         TanvoroServerHandle *ticket_server = ticket ? std::exchange(ticket->server_handle, nullptr) : nullptr;
 
@@ -215,7 +213,7 @@ private:
         if (!server_) return function_.null_handle ? Verdict::Passed : Verdict::Refused;
         // The version queries and the counts, which have no TanvoroResult, are skipped instead.
         const bool refusable = function_.returns == Returns::Result || !function_.ticketed;
-        if (!is_valid(server_)) return refusable ? Verdict::Refused : Verdict::Foreign;
+        if (!is_valid()) return refusable ? Verdict::Refused : Verdict::Foreign;
         if (extension_ && (extension_->copy_nb_input_buffers & ~1) != 0) {
             tanvoro_trace("ERROR: uninitialized field in tshx, when calling %s\n", function_.name);
             if (refusable) return Verdict::Refused;
@@ -223,17 +221,26 @@ private:
         return is_down(server_) ? Verdict::Down : Verdict::Passed;
     }
 
+    /// The handle that the call is for, whatever it is; NULL when the session that should name it cannot be read.
+    const TanvoroServerHandle *named_server() noexcept {
+        if (function_.checks == Checks::None || function_.parameters.empty()) return nullptr;
+        const void *session = function_.parameters[0].type == Type::Session ? arguments_[0].pointer : nullptr;
+        named_ = !session || readable(session, sizeof(TanvoroSessionHandle));
+        return named_ ? server_of(function_, arguments_) : nullptr;
+    }
+
     /// False when the handle, or the session that should name it, cannot be read.
     bool find_server() noexcept {
-        if (function_.parameters.empty()) return true;
-        const void *session = function_.parameters[0].type == Type::Session ? arguments_[0].pointer : nullptr;
-        if (session && !readable(session, sizeof(TanvoroSessionHandle))) return false;
+        if (!named_) return false;
         TanvoroServerHandle *server = server_of(function_, arguments_);
-        if (server && !readable(server, sizeof *server)) return false;
+        if (server && !in_use_ && !readable(server, sizeof *server)) return false;
         server_ = server;
-        extension_ = tanvoro_get_tshx(server);
+        extension_ = in_use_ ? tanvoro_get_tshx(server) : nullptr;
         return true;
     }
+
+    /// Whether the record is a handle on which calls can be made.
+    bool is_valid() const noexcept { return in_use_ && read_shared(server_->self) == server_; }
 
     /// What a call returns without any work. The trace of a version query shows that it has lost its connection.
     Outcome skip(Verdict verdict) noexcept {
@@ -294,6 +301,8 @@ private:
 
     const Function &function_;
     Slot *arguments_;
+    bool named_ = true;   // the call's handle can be told
+    bool in_use_ = false; // it is one, and stays as long as the call
     TanvoroServerHandle *server_ = nullptr;
     const TanvoroServerHandleExtension *extension_ = nullptr;
     bool traced_ = false;

@@ -1,48 +1,172 @@
 #include "platform/handle.h"
 
 #include "platform/heap.h"
+#include "platform/thread.h"
+#include "platform/ticket.h"
 
+#include <array>
 #include <cerrno>
 #include <csignal>
 #include <new>
 #include <string.h>
 #include <sys/syscall.h>
+#include <thread>
 #include <unistd.h>
+#include <utility>
 
 namespace tanvoro {
 
+// ---- The registry
+//
+// Looking a handle up takes no lock: entries stay where they are for ever and serve one handle after another.
+
+struct HandleEntry {
+    enum State : int32_t { open, counting, closing };
+
+    std::atomic<const TanvoroServerHandle *> handle{nullptr}; // nullptr: the entry is free
+    std::atomic<TanvoroServerHandleExtension *> extension{nullptr};
+    std::atomic<int32_t> uses{0};
+    std::atomic<int32_t> state{open};
+    std::atomic<bool> allocated{false};
+    HandleEntry *next = nullptr;
+};
+
 namespace {
 
-/// What stands in front of the host name's text in a handle that has an extension record.
-struct HostBlock {
-    TanvoroServerHandleExtension *extension;
+using Chain = std::atomic<HandleEntry *>;
 
-    char *text() noexcept { return reinterpret_cast<char *>(this + 1); }
-    static HostBlock *of(char *hostname) noexcept { return reinterpret_cast<HostBlock *>(hostname) - 1; }
-};
+constinit std::array<Chain, 1024> chains;
+ProcessMutex registry_mutex; // for whoever takes or adds an entry
+
+Chain &chain_of(const TanvoroServerHandle *handle) noexcept {
+    constexpr uintptr_t golden = 0x9E3779B97F4A7C15;
+    return chains[(reinterpret_cast<uintptr_t>(handle) * golden) >> 54];
+}
+
+HandleEntry *find_entry(const TanvoroServerHandle *handle) noexcept {
+    if (!handle) return nullptr;
+    HandleEntry *entry = chain_of(handle).load(std::memory_order_acquire);
+    while (entry && entry->handle.load(std::memory_order_acquire) != handle) entry = entry->next;
+    return entry;
+}
+
+constinit thread_local HandleUse *innermost_use = nullptr;
+
+/// In a child made by fork, the threads that used handles are not there.
+void forget_uses() noexcept {
+    for (Chain &chain : chains)
+        for (HandleEntry *entry = chain; entry; entry = entry->next) {
+            entry->uses = 0;
+            if (entry->state == HandleEntry::counting) entry->state = HandleEntry::open;
+        }
+}
 
 } // namespace
 
+void add_handle(const TanvoroServerHandle *handle, bool allocated) {
+    static const int prepared = pthread_atfork(nullptr, nullptr, forget_uses);
+    static_cast<void>(prepared);
+    const std::lock_guard lock(registry_mutex);
+    HandleEntry *entry = find_entry(handle);
+    if (!entry) {
+        Chain &chain = chain_of(handle);
+        for (entry = chain; entry && entry->handle;) entry = entry->next;
+        if (!entry) {
+            entry = new HandleEntry;
+            entry->next = chain;
+            chain.store(entry, std::memory_order_release);
+        }
+        entry->extension = nullptr;
+        entry->state = HandleEntry::open;
+    }
+    entry->allocated = allocated;
+    entry->handle.store(handle, std::memory_order_release);
+}
+
+void remove_handle(const TanvoroServerHandle *handle) noexcept {
+    const std::lock_guard lock(registry_mutex);
+    if (HandleEntry *entry = find_entry(handle)) entry->handle = nullptr;
+}
+
+bool is_handle(const TanvoroServerHandle *handle) noexcept {
+    return find_entry(handle) && read_shared(handle->self) == handle;
+}
+
+bool is_allocated(const TanvoroServerHandle *handle) noexcept {
+    const HandleEntry *entry = find_entry(handle);
+    return entry && entry->allocated;
+}
+
+HandleUse::HandleUse(const TanvoroServerHandle *handle) noexcept : entry_(find_entry(handle)), outer_(nullptr) {
+    if (!entry_) return;
+    for (;;) {
+        ++entry_->uses;
+        const int32_t state = entry_->state;
+        if (state == HandleEntry::open && entry_->handle == handle) break;
+        --entry_->uses;
+        if (state != HandleEntry::counting || entry_->handle != handle) {
+            entry_ = nullptr;
+            return;
+        }
+        std::this_thread::yield(); // who counts has soon done
+    }
+    outer_ = std::exchange(innermost_use, this);
+}
+
+HandleUse::~HandleUse() {
+    if (!entry_) return;
+    innermost_use = outer_;
+    --entry_->uses;
+}
+
+int32_t HandleUse::of_this_thread(const TanvoroServerHandle *handle) noexcept {
+    const HandleEntry *entry = find_entry(handle);
+    int32_t uses = 0;
+    for (const HandleUse *use = innermost_use; use; use = use->outer_) uses += use->entry_ == entry;
+    return uses;
+}
+
+bool begin_closing(const TanvoroServerHandle *handle, int32_t own_tickets, int32_t own_uses) {
+    // Calls that are just beginning get a moment to show on a ticket, or to leave.
+    constexpr std::chrono::milliseconds moment(250);
+    HandleEntry *entry = find_entry(handle);
+    int32_t state = HandleEntry::open;
+    if (!entry || !entry->state.compare_exchange_strong(state, HandleEntry::counting)) return false;
+    const auto end = std::chrono::steady_clock::now() + moment;
+    bool used = nb_server_handle_in_use(handle, own_tickets) != 0;
+    while (!used && entry->uses > own_uses) {
+        std::this_thread::yield();
+        used = nb_server_handle_in_use(handle, own_tickets) != 0 || std::chrono::steady_clock::now() > end;
+    }
+    // A use that has ended since may have left a ticket behind.
+    used = used || nb_server_handle_in_use(handle, own_tickets) != 0;
+    entry->state = used ? HandleEntry::open : HandleEntry::closing;
+    return !used;
+}
+
+void keep_handle(const TanvoroServerHandle *handle) noexcept {
+    if (HandleEntry *entry = find_entry(handle)) entry->state = HandleEntry::open;
+}
+
 TanvoroServerHandleExtension *tanvoro_get_tshx(const TanvoroServerHandle *handle) noexcept {
-    if (!handle || read_shared(handle->self) != handle) return nullptr;
-    char *hostname = __atomic_load_n(&handle->hostname, __ATOMIC_ACQUIRE);
-    return hostname ? HostBlock::of(hostname)->extension : nullptr;
+    const HandleEntry *entry = find_entry(handle);
+    return entry && read_shared(handle->self) == handle ? entry->extension.load(std::memory_order_acquire)
+                                                        : nullptr;
 }
 
 void attach_extension(TanvoroServerHandle *handle, const char *hostname, TanvoroServerHandleExtension *extension) {
-    const size_t size = std::strlen(hostname) + 1;
-    void *memory = tanvoro_core_malloc(sizeof(HostBlock) + size);
-    if (!memory) throw std::bad_alloc();
-    HostBlock *block = new (memory) HostBlock{extension};
-    std::memcpy(block->text(), hostname, size);
-    detach_extension(handle);
-    __atomic_store_n(&handle->hostname, block->text(), __ATOMIC_RELEASE);
+    char *copy = tanvoro_core_strdup(hostname);
+    if (!copy) throw std::bad_alloc();
+    tanvoro_core_free(__atomic_exchange_n(&handle->hostname, copy, __ATOMIC_ACQ_REL));
+    find_entry(handle)->extension.store(extension, std::memory_order_release);
 }
 
 void detach_extension(TanvoroServerHandle *handle) noexcept {
-    char *hostname = __atomic_exchange_n(&handle->hostname, nullptr, __ATOMIC_ACQ_REL);
-    if (hostname) tanvoro_core_free(HostBlock::of(hostname));
+    if (HandleEntry *entry = find_entry(handle)) entry->extension = nullptr;
+    tanvoro_core_free(__atomic_exchange_n(&handle->hostname, nullptr, __ATOMIC_ACQ_REL));
 }
+
+// ---- Copies
 
 namespace {
 

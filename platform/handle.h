@@ -28,6 +28,7 @@ struct UnconfirmedData {
 /// A disconnect that has canceled the connect which renews a handle's connection, and waits for its end.
 struct Farewell {
     TanvoroNBTicket *ticket;   // the disconnect's own, which names the handle; may be NULL
+    int32_t uses;              // of the handle by the disconnect's thread
     bool handle_stays = false; // the connect's answer: other calls run on the handle
 };
 
@@ -103,12 +104,54 @@ void write_shared(T &field, std::type_identity_t<T> value) noexcept {
     __atomic_store_n(&field, value, __ATOMIC_RELAXED);
 }
 
-/// The handle's extension record; NULL when the handle is NULL, does not point to itself or has none. Takes no
-/// lock and follows no pointer of a record whose `self` points elsewhere.
+// ---- Which records are server handles
+//
+// A record says nothing about itself: it may never have been connected, or lie in memory that was used for
+// something else since. So the library remembers the addresses of those in use, and looks at no other record.
+//
+// A handle is closed only when nobody uses it. Who comes counts itself before it looks whether the handle is being
+// closed, and who closes marks that before it counts: one of the two always sees the other.
+
+/// Makes the record a server handle. `allocated`: its memory is the library's.
+TANVORO_CORE_API void add_handle(const TanvoroServerHandle *handle, bool allocated = false);
+/// The record is none any more; calls on it are refused from now on.
+TANVORO_CORE_API void remove_handle(const TanvoroServerHandle *handle) noexcept;
+
+/// Whether the record is a server handle, and points to itself as one does.
+TANVORO_CORE_API bool is_handle(const TanvoroServerHandle *handle) noexcept;
+/// Whether the library has allocated the handle.
+TANVORO_CORE_API bool is_allocated(const TanvoroServerHandle *handle) noexcept;
+
+struct HandleEntry;
+
+/// Keeps a handle from being closed while it lives. It holds none when the record is no handle, or is just going.
+class TANVORO_CORE_API HandleUse {
+public:
+    explicit HandleUse(const TanvoroServerHandle *handle) noexcept;
+    ~HandleUse();
+    HandleUse(const HandleUse &) = delete;
+    HandleUse &operator=(const HandleUse &) = delete;
+
+    explicit operator bool() const noexcept { return entry_; }
+
+    /// How many uses of the handle the calling thread has.
+    static int32_t of_this_thread(const TanvoroServerHandle *handle) noexcept;
+
+private:
+    HandleEntry *entry_;
+    HandleUse *outer_;
+};
+
+/// Begins to close the handle: no use of it begins any more. False when calls run on it, beside `own_tickets` and
+/// `own_uses`; then it stays as it is. Closing ends with remove_handle(), or with keep_handle().
+TANVORO_CORE_API bool begin_closing(const TanvoroServerHandle *handle, int32_t own_tickets, int32_t own_uses);
+TANVORO_CORE_API void keep_handle(const TanvoroServerHandle *handle) noexcept;
+
+/// The handle's extension record; NULL when the record is no handle or has none.
 TANVORO_CORE_API TanvoroServerHandleExtension *tanvoro_get_tshx(const TanvoroServerHandle *handle) noexcept;
 
-/// Stores a copy of the host name in the handle and attaches the extension record to it. The handle's hostname must
-/// be NULL or come from an earlier call, which is released; nobody but detach_extension may free it.
+/// Stores a copy of the host name in the handle, in place of an earlier one, and attaches the extension record to
+/// it.
 TANVORO_CORE_API void attach_extension(TanvoroServerHandle *handle, const char *hostname,
                                        TanvoroServerHandleExtension *extension);
 /// Detaches the extension record and releases the host name.

@@ -502,10 +502,8 @@ TEST_F(RemoteFiles, OpeningAFileDoesNothing) {
     EXPECT_EQ(FT_open(session, "no such file", nullptr), TANVORO_RESULT_OK);
     EXPECT_EQ(FT_close(session, nullptr, nullptr), TANVORO_RESULT_OK);
     EXPECT_TRUE(server.received().empty());
-    TanvoroServerHandle closed{};
-    closed.self = &closed;
-    TanvoroSessionHandle nowhere = {1, &closed};
-    EXPECT_EQ(FT_open(&nowhere, "a file", nullptr), TANVORO_RESULT_CONNECTION_FAILED);
+    INIT_forceDisconnect(connection);
+    EXPECT_EQ(FT_open(session, "a file", nullptr), TANVORO_RESULT_CONNECTION_FAILED);
 }
 
 // ---- Drives

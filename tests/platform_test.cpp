@@ -215,6 +215,7 @@ struct HandleTest : testing::Test {
 
     HandleTest() {
         handle.self = &handle;
+        add_handle(&handle);
         handle.username = username;
         handle.password = password;
         handle.uid = 5;
@@ -222,6 +223,7 @@ struct HandleTest : testing::Test {
     }
     ~HandleTest() override {
         detach_extension(&handle);
+        remove_handle(&handle);
         osa_mutex_destroy(extension.texts);
     }
 };
@@ -242,6 +244,25 @@ TEST_F(HandleTest, Extension) {
     detach_extension(&handle);
     EXPECT_EQ(handle.hostname, nullptr);
     EXPECT_EQ(tanvoro_get_tshx(&handle), nullptr);
+}
+
+TEST_F(HandleTest, OneThatIsUsedIsNotClosed) {
+    EXPECT_FALSE(is_handle(nullptr));
+    {
+        const HandleUse use(&handle);
+        EXPECT_TRUE(use);
+        EXPECT_EQ(HandleUse::of_this_thread(&handle), 1);
+        EXPECT_FALSE(begin_closing(&handle, 0, 0));
+        EXPECT_TRUE(begin_closing(&handle, 0, 1));
+        EXPECT_FALSE(HandleUse(&handle)) << "who comes now";
+        keep_handle(&handle);
+        EXPECT_TRUE(HandleUse(&handle));
+    }
+    EXPECT_TRUE(begin_closing(&handle, 0, 0));
+    remove_handle(&handle);
+    EXPECT_FALSE(is_handle(&handle)) << "though it points to itself";
+    add_handle(&handle);
+    EXPECT_TRUE(HandleUse(&handle)) << "a new one at the same place";
 }
 
 TEST_F(HandleTest, CopiesCannotBeUsedForCalls) {

@@ -24,9 +24,13 @@ struct BareConnection {
         : version(version) {
         handle.uid = tanvoro_trpc_io_initialize(host, port, &this->version, 10, 0, ssl_mode);
         handle.self = &handle;
+        add_handle(&handle);
         if (handle.uid > 0) tanvoro_init_packager(&handle, nullptr);
     }
-    ~BareConnection() { close(1); }
+    ~BareConnection() {
+        close(1);
+        remove_handle(&handle);
+    }
     BareConnection(const BareConnection &) = delete;
     BareConnection &operator=(const BareConnection &) = delete;
 
@@ -46,8 +50,9 @@ public:
     explicit PlainConnection(const Server &server, const char *user = "guest", const char *password = "")
         : port_(server.port()) {
         extension.texts = osa_mutex_create(3);
-        attach_extension(&handle, "127.0.0.1", &extension);
         handle.self = &handle;
+        add_handle(&handle);
+        attach_extension(&handle, "127.0.0.1", &extension);
         handle.username = tanvoro_core_strdup(user);
         handle.password = tanvoro_core_strdup(password);
         connect();
@@ -56,6 +61,7 @@ public:
     ~PlainConnection() {
         disconnect(1);
         detach_extension(&handle);
+        remove_handle(&handle);
         osa_mutex_destroy(extension.texts);
         for (char *text : {handle.username, handle.password, extension.dumpfile}) tanvoro_core_free(text);
     }

@@ -87,6 +87,7 @@ Attempt::Attempt(const ConnectRequest &request, TanvoroServerHandle &handle, Tan
 
 Attempt::~Attempt() {
     tanvoro_trpc_io_disconnect(server_.uid);
+    remove_handle(&server_);
 }
 
 TanvoroResult Attempt::run() noexcept {
@@ -173,7 +174,6 @@ TanvoroResult Attempt::open() {
         return failure.result;
     }
     server_.uid = answer;
-    opened_ = true;
     reached("CHECKPOINT 2");
     choose_user();
     const bool done = keep_encryption();

@@ -21,8 +21,6 @@ public:
     Attempt &operator=(const Attempt &) = delete;
 
     TanvoroResult run() noexcept;
-    /// Whether there was a connection, whatever became of it.
-    bool opened() const noexcept { return opened_; }
 
 private:
     struct Protocol;
@@ -52,7 +50,6 @@ private:
     const int32_t time_limit_; // seconds for opening the connection, and for each call
 
     TanvoroServerHandle server_; // the connection while only the attempt knows it
-    bool opened_ = false;
     Credentials user_;
     bool login_due_;
     bool knows_auth_id_ = false; // the user name is one that the server has accepted

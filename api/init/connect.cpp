@@ -17,6 +17,7 @@
 #include "api/init/attempt.h"
 #include "api/shared/memory.h"
 #include "api/shared/pause.h"
+#include "call/function.h"
 #include "platform/connection.h"
 
 namespace tanvoro {
@@ -107,7 +108,7 @@ public:
     NewHandle(TanvoroServerHandle **place, const char *hostname, TanvoroNBTicket *auto_reconnect_ticket)
         : place_(place), handle_(static_cast<TanvoroServerHandle *>(tanvoro_core_calloc(1, sizeof *handle_))) {
         if (!handle_) throw std::bad_alloc();
-        prepare(*handle_);
+        prepare(*handle_, /* allocated */ true);
         if (auto_reconnect_ticket) attach_new_extension(*handle_, hostname, auto_reconnect_ticket);
         publish_handle(place_, handle_.get());
     }
@@ -143,10 +144,14 @@ TanvoroResult connect_for_good(const ConnectRequest &request, int32_t max_tries,
     const bool was_connected = read_shared((*handle).uid) > 0;
     Farewell *const farewell = extension.auto_reconnect_ticket.exchange(nullptr) ? nullptr : extension.farewell;
     TanvoroNBTicket *const disconnect = farewell ? farewell->ticket : nullptr;
-    const auto in_use = [&] { return nb_server_handle_in_use(&*handle, disconnect ? 1 : 0) != 0; };
+    const auto close = [&] { return begin_closing(&*handle, disconnect ? 1 : 0, farewell ? farewell->uses : 0); };
     // Without a connection there are only calls that look at the handle and return. Nobody could end it later.
-    while (!was_connected && in_use()) Sleep(1);
-    if (!in_use()) {
+    bool closes = close();
+    while (!was_connected && !closes) {
+        Sleep(1);
+        closes = close();
+    }
+    if (closes) {
         handle.awaited_by(disconnect);
         return result;
     }
@@ -160,14 +165,18 @@ TanvoroResult connect_for_good(const ConnectRequest &request, int32_t max_tries,
 TanvoroResult connect_record(const ConnectRequest &request, TanvoroServerHandle *record, TanvoroNBTicket *ticket) {
     if (const TanvoroResult result = check_hostname(request.hostname); result != TANVORO_RESULT_OK) return result;
     if (!readable(record, sizeof *record)) return TANVORO_RESULT_INVALID_HANDLE;
-    if (in_use(*record)) {
+    if (is_handle(record)) {
         tanvoro_trace("ERROR: tanvoro server handle is already in use\n");
         return TANVORO_RESULT_INVALID_HANDLE;
     }
     prepare(*record);
-    Attempt attempt(request, *record, ticket);
-    const TanvoroResult result = attempt.run();
-    if (result != TANVORO_RESULT_OK && attempt.opened()) release_connection(*record);
+    TanvoroResult result;
+    try {
+        result = Attempt(request, *record, ticket).run();
+    } catch (...) {
+        result = result_of_exception();
+    }
+    if (result != TANVORO_RESULT_OK) release_connection(*record);
     return result;
 }
 

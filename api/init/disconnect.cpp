@@ -30,30 +30,36 @@ bool called_by_connect(const TanvoroServerHandleExtension *extension) noexcept {
     return nb_calls_back(&connect);
 }
 
-TanvoroResult end_connection(TanvoroServerHandle *handle, bool allocated, TanvoroNBTicket *ticket) {
-    if (!handle || read_shared(handle->self) != handle) {
+TanvoroResult end_connection(TanvoroServerHandle *handle, TanvoroNBTicket *ticket) {
+    if (!is_handle(handle)) {
         trace_debug("init_disconnect_ex: server handle is %s...\n", handle ? "invalid" : "NULL");
         return TANVORO_RESULT_INVALID_HANDLE;
     }
     const int32_t own_tickets = ticket && ticket->server_handle == handle;
-    if (const int32_t others = nb_server_handle_in_use(handle, own_tickets)) {
-        trace_debug("init_disconnect_ex: BUSY: %d other nbtickets are active...\n", others);
-        return TANVORO_RESULT_BUSY;
-    }
     TanvoroServerHandleExtension *extension = tanvoro_get_tshx(handle);
     if (called_by_connect(extension)) {
         tanvoro_trace("INIT_disconnect: a callback of the handle's own connect cannot wait for its end. Cancel the "
                       "ticket of the connect instead.\n");
         return TANVORO_RESULT_BUSY;
     }
-    Farewell farewell{own_tickets ? ticket : nullptr};
+    const int32_t own_uses = HandleUse::of_this_thread(handle);
+    const auto busy = [&] {
+        trace_debug("init_disconnect_ex: BUSY: %d other nbtickets are active...\n",
+                    nb_server_handle_in_use(handle, own_tickets));
+        return TANVORO_RESULT_BUSY;
+    };
+    if (nb_server_handle_in_use(handle, own_tickets)) return busy();
+    Farewell farewell{own_tickets ? ticket : nullptr, own_uses};
     if (extension && extension->auto_reconnect_ticket.load() && end_connect(*extension, farewell))
         return farewell.handle_stays ? TANVORO_RESULT_BUSY : TANVORO_RESULT_OK;
+    if (!begin_closing(handle, own_tickets, own_uses)) return busy();
     if (read_shared(handle->uid) <= 0) {
+        keep_handle(handle);
         trace_debug("init_disconnect_ex: WARNING: uid=%d, (handle %p) cannot do the core disconnect\n",
                     read_shared(handle->uid), static_cast<void *>(handle));
         return TANVORO_RESULT_BAD_PARAM;
     }
+    const bool allocated = is_allocated(handle);
     release_connection(*handle);
     if (ticket) nb_leave_server_handle(ticket); // the next handle may get the same address
     if (allocated) {
@@ -63,9 +69,10 @@ TanvoroResult end_connection(TanvoroServerHandle *handle, bool allocated, Tanvor
     return TANVORO_RESULT_OK;
 }
 
-/// Ends the connection. A handle that the library has allocated is freed, the program's own records stay.
-TanvoroResult disconnect(TanvoroServerHandle *handle, bool allocated, TanvoroNBTicket *ticket) {
-    const TanvoroResult result = end_connection(handle, allocated, ticket);
+/// Ends the connection. A handle that the library has allocated is freed, the program's own records stay, whichever
+/// function is called.
+TanvoroResult disconnect(TanvoroServerHandle *handle, TanvoroNBTicket *ticket) {
+    const TanvoroResult result = end_connection(handle, ticket);
     trace_debug("init_disconnect_ex: returning result %d\n", result);
     return result;
 }
@@ -73,11 +80,11 @@ TanvoroResult disconnect(TanvoroServerHandle *handle, bool allocated, TanvoroNBT
 } // namespace
 
 TanvoroResult trpc_blocking_INIT_disconnect(TanvoroServerHandle *handle, TanvoroNBTicket *nbticket) {
-    return disconnect(handle, true, nbticket);
+    return disconnect(handle, nbticket);
 }
 
 TanvoroResult trpc_blocking_INIT_disconnectFromServer(TanvoroServerHandle *handle, TanvoroNBTicket *nbticket) {
-    return disconnect(handle, false, nbticket);
+    return disconnect(handle, nbticket);
 }
 
 } // namespace tanvoro

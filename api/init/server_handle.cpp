@@ -36,16 +36,12 @@ using ExtensionOwner = std::unique_ptr<TanvoroServerHandleExtension, ExtensionRe
 
 } // namespace
 
-bool in_use(const TanvoroServerHandle &handle) noexcept {
-    return tanvoro_check_for_existing_server_handle(&handle) || tanvoro_get_tshx(&handle);
-}
-
 bool is_connected(const TanvoroServerHandle *handle) noexcept {
     const TanvoroServerHandleExtension *extension = tanvoro_get_tshx(handle);
     return extension && extension->fubar == connection_up;
 }
 
-void prepare(TanvoroServerHandle &handle) noexcept {
+void prepare(TanvoroServerHandle &handle, bool allocated) {
     static char label[] = "INIT_connect...";
     handle = {};
     handle.uid = uid_before_connect;
@@ -53,6 +49,7 @@ void prepare(TanvoroServerHandle &handle) noexcept {
     handle.is_encrypted = 1;
     handle.progress_label = label;
     handle.self = &handle;
+    add_handle(&handle, allocated);
 }
 
 TanvoroServerHandleExtension &attach_new_extension(TanvoroServerHandle &handle, const char *hostname,
@@ -91,6 +88,7 @@ void release_connection(TanvoroServerHandle &handle) noexcept {
     detach_extension(&handle);
     tanvoro_core_free(handle.username);
     tanvoro_core_free_secret(handle.password);
+    remove_handle(&handle);
     handle = {};
     handle.uid = uid_after_disconnect;
 }

@@ -2,7 +2,7 @@
 // reads it.
 //
 //    the record is         self     uid       extension   fubar
-//    free                  NULL     -1027     none                        any bytes before its first connect
+//    free                  any bytes, -1027 as uid after a disconnect     the library does not look at it
 //    being connected       itself   -31       none        not_made        attached already with auto-reconnect
 //    connected             itself   above 0   attached    up
 //    broken                itself   above 0   attached    lost, forced_down
@@ -19,14 +19,11 @@ namespace tanvoro {
 inline constexpr int32_t uid_before_connect = -31;
 inline constexpr int32_t uid_after_disconnect = -1027;
 
-/// Whether the record belongs to a connection, be it broken or not.
-bool in_use(const TanvoroServerHandle &handle) noexcept;
-
 /// Whether the record stands for a connection that is up.
 bool is_connected(const TanvoroServerHandle *handle) noexcept;
 
-/// Makes it a record that is being connected, whatever it held.
-void prepare(TanvoroServerHandle &handle) noexcept;
+/// Makes it a record that is being connected, whatever it held. `allocated`: its memory is the library's.
+void prepare(TanvoroServerHandle &handle, bool allocated = false);
 
 /// Attaches a new extension record to the handle. The ticket is that of a connect that renews the connection.
 TanvoroServerHandleExtension &attach_new_extension(TanvoroServerHandle &handle, const char *hostname,
