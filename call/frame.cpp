@@ -31,10 +31,10 @@ bool is_down(const TanvoroServerHandle *server) noexcept {
     return read_shared(server->uid) <= 0 || (extension && extension->fubar != 0);
 }
 
-/// Whether a connect keeps the connection alive.
+/// Whether a connect keeps the connection alive, and can do so while the calling thread waits.
 bool reconnects(const TanvoroServerHandle *server) noexcept {
     const TanvoroServerHandleExtension *extension = tanvoro_get_tshx(server);
-    return extension && extension->auto_reconnect_ticket.load();
+    return extension && extension->auto_reconnect_ticket.load() && !called_by_connect(extension);
 }
 
 // ---- Repeating a call on a connection that comes back by itself

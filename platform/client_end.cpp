@@ -101,22 +101,22 @@ int32_t ClientEnd::call(const RemoteCall &call, Buffer &reply) {
     return static_cast<int32_t>(reply.size());
 }
 
-int32_t ClientEnd::tell_interest(const Channel::Interest &interest, bool wait) {
+int32_t ClientEnd::tell_interest(const Channel::Interest &interest, bool wait, Moment end) {
     Sitting place(*this, default_silence, wait);
     CancelHook hook(-1, cancel, &place.call);
     FrameStart start(FrameType::Interest, place.call.id, interest.code);
     start.put(interest.number).put(interest.wanted);
-    return make({.end = wait ? never : at_once, .answered = wait}, place.call, start);
+    return make({.end = wait ? end : at_once, .answered = wait}, place.call, start);
 }
 
-void ClientEnd::encrypt(bool on) {
+int32_t ClientEnd::encrypt(bool on, Moment end) {
     seal_everything(on);
-    if (!on) return;
+    if (!on) return 0;
     // The server seals its frames too once it has got a sealed one.
     Sitting place(*this, default_silence, true);
     CancelHook hook(-1, cancel, &place.call);
     FrameStart probe(FrameType::Probe, place.call.id);
-    make({.sealed = true}, place.call, probe);
+    return make({.end = end, .sealed = true}, place.call, probe);
 }
 
 /// Makes the session for sealed frames, unless another thread has made it. 0 or a CallFailure.

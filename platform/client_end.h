@@ -18,10 +18,11 @@ public:
     ~ClientEnd() override;
 
     int32_t call(const RemoteCall &call, Buffer &reply);
-    /// Tells the server which messages are wanted. With `wait` it returns when the server knows.
-    int32_t tell_interest(const Channel::Interest &interest, bool wait);
-    /// Seals every frame from now on, and has the server do the same once it agrees. Waits for that.
-    void encrypt(bool on);
+    /// Tells the server which messages are wanted. With `wait` it returns when the server knows, or at the end.
+    int32_t tell_interest(const Channel::Interest &interest, bool wait, Moment end = never);
+    /// Seals every frame from now on, and has the server do the same once it agrees. Waits for that: 0 or a
+    /// CallFailure.
+    int32_t encrypt(bool on, Moment end);
     using Link::seal_everything;
     using Link::seals_everything;
 

@@ -18,6 +18,11 @@ inline constexpr Moment never = Moment::max();
 
 TANVORO_CORE_API Moment clock_now() noexcept;
 
+/// The end of a time limit; 0 or less seconds are none.
+inline Moment moment_after(int32_t seconds) noexcept {
+    return seconds > 0 ? clock_now() + std::chrono::seconds(seconds) : never;
+}
+
 /// Seconds since 1970 on the library's clock. The argument, when given, receives them too.
 TANVORO_CORE_API int64_t tanvoro_core_time(int64_t *time) noexcept;
 

@@ -215,10 +215,12 @@ int32_t tanvoro_client_trpc_map_return_codes(int32_t code, TanvoroServerHandle *
     return TANVORO_RESULT_CONNECTION_FAILED;
 }
 
-void set_encrypted(int32_t uid, bool encrypted) noexcept {
+int32_t set_encrypted(int32_t uid, bool encrypted, int32_t timeout_seconds) noexcept {
     try {
-        if (EndPointer end = find_end(uid)) end->encrypt(encrypted);
+        EndPointer end = find_end(uid);
+        return end ? end->encrypt(encrypted, moment_after(timeout_seconds)) : call_link_lost;
     } catch (const std::exception &) { // no memory for that now: the next call makes the session
+        return 0;
     }
 }
 
@@ -301,18 +303,18 @@ EndPointer end_of(const std::shared_ptr<Channel> &channel) noexcept {
 
 } // namespace
 
-int32_t con_set_interest(TanvoroServerHandle *, int32_t uid, int32_t code, int32_t, int32_t, int32_t) {
-    return con_set_interests(uid, {&code, 1});
+int32_t con_set_interest(TanvoroServerHandle *handle, int32_t uid, int32_t code, int32_t, int32_t, int32_t) {
+    return con_set_interests(uid, {&code, 1}, moment_after(handle ? read_shared(handle->timeout_seconds) : 0));
 }
 
-int32_t con_set_interests(int32_t uid, std::span<const int32_t> codes) {
+int32_t con_set_interests(int32_t uid, std::span<const int32_t> codes, Moment end) {
     std::shared_ptr<Channel> channel = find_channel(uid);
     if (!channel) return -1;
     int32_t status = 0;
     for (size_t i = 0; i < codes.size(); ++i) {
         Channel::Interest interest = channel->want(codes[i], true);
         const bool last = i + 1 == codes.size(); // the server takes them in order
-        if (EndPointer end = end_of(channel)) status = end->tell_interest(interest, last);
+        if (EndPointer connection = end_of(channel)) status = connection->tell_interest(interest, last, end);
     }
     return status;
 }
@@ -347,7 +349,8 @@ int32_t trpc_get_con_handle(int32_t uid) noexcept {
 }
 
 int32_t trpc_blocking_CON_report_event(TanvoroServerHandle *handle, int32_t con_handle,
-                                       const TanvoroConMessage *event, TanvoroNBTicket *ticket) {
+                                       const TanvoroConMessage *event, int32_t timeout_seconds,
+                                       TanvoroNBTicket *ticket) {
     Buffer request;
     for (int32_t word : {con_handle, event->code, event->arg1, event->arg2, event->arg3}) request.put(word);
     if (event->data && event->data_length > 0) request.append(event->data, static_cast<size_t>(event->data_length));
@@ -355,7 +358,7 @@ int32_t trpc_blocking_CON_report_event(TanvoroServerHandle *handle, int32_t con_
     int32_t status = trpc_call(read_shared(handle->uid),
                                {.name = "CON_report_event",
                                 .request = request.bytes(),
-                                .timeout_seconds = read_shared(handle->timeout_seconds),
+                                .timeout_seconds = timeout_seconds,
                                 .ticket = ticket},
                                reply);
     return status >= 0 ? 0 : tanvoro_client_trpc_map_return_codes(status, handle, "CON_report_event");

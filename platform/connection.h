@@ -1,6 +1,7 @@
 // Connections to a server: opening and closing, remote calls, and the messages that the server sends.
 #pragma once
 
+#include "platform/clock.h"
 #include "platform/codec.h"
 #include "platform/handle.h"
 #include "platform/message.h"
@@ -22,7 +23,8 @@ enum OpenFailure : int32_t {
     open_version_refused = -28,
     open_certificate_refused = -72, // TLS: the certificate or the host name does not hold
     open_denied = -73,
-    open_no_tls = -74, // the server speaks no TLS
+    open_no_tls = -74,     // the server speaks no TLS
+    open_tls_failed = -75, // it does, but the handshake came to no end
 };
 
 /// Negative answers of trpc_call. Other negative values are statuses that the server sent.
@@ -79,8 +81,9 @@ TANVORO_CORE_API int32_t trpc_call(int32_t uid, const RemoteCall &call, Buffer &
 TANVORO_CORE_API int32_t tanvoro_client_trpc_map_return_codes(int32_t code, TanvoroServerHandle *handle,
                                                               const char *name) noexcept;
 
-/// Switches the sealing of every frame on or off; frames with secrets are always sealed.
-TANVORO_CORE_API void set_encrypted(int32_t uid, bool encrypted) noexcept;
+/// Switches the sealing of every frame on or off; frames with secrets are always sealed. 0, or a CallFailure when
+/// the server does not go along in time.
+TANVORO_CORE_API int32_t set_encrypted(int32_t uid, bool encrypted, int32_t timeout_seconds) noexcept;
 
 // Fingerprints: the texts by which a server says which version of each procedure it has.
 
@@ -111,11 +114,12 @@ TANVORO_CORE_API void tanvoro_get_server_status_event(TanvoroServerHandle *handl
 
 using MessageCallback = void (*)(TanvoroConMessage *message, void *state);
 
-/// Asks for messages of a code; counted, so that several may ask. Messages arrive from its return on.
+/// Asks for messages of a code; counted, so that several may ask. Messages arrive from its return on, which comes
+/// within the handle's time limit.
 TANVORO_CORE_API int32_t con_set_interest(TanvoroServerHandle *handle, int32_t uid, int32_t code, int32_t one,
                                           int32_t zero, int32_t is_encrypted);
 /// The same for several codes, in one round trip.
-TANVORO_CORE_API int32_t con_set_interests(int32_t uid, std::span<const int32_t> codes);
+TANVORO_CORE_API int32_t con_set_interests(int32_t uid, std::span<const int32_t> codes, Moment end);
 TANVORO_CORE_API int32_t con_unset_interest(TanvoroServerHandle *handle, int32_t uid, int32_t code, int32_t one,
                                             int32_t zero, int32_t is_encrypted);
 TANVORO_CORE_API int32_t con_add_callback(int32_t uid, MessageCallback callback, void *state);
@@ -128,7 +132,8 @@ TANVORO_CORE_API int32_t tanvoro_lookup_con_handle(const TanvoroServerHandle *ha
 TANVORO_CORE_API int32_t trpc_get_con_handle(int32_t uid) noexcept;
 /// Hands an event to the server, which sends it to everybody who asked for its code, this connection included.
 TANVORO_CORE_API int32_t trpc_blocking_CON_report_event(TanvoroServerHandle *handle, int32_t con_handle,
-                                                        const TanvoroConMessage *event, TanvoroNBTicket *ticket);
+                                                        const TanvoroConMessage *event, int32_t timeout_seconds,
+                                                        TanvoroNBTicket *ticket);
 
 // Calls to a server in the same process.
 

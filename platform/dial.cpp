@@ -121,7 +121,7 @@ int32_t open_stream(const Dial &call, Descriptor socket, const Interrupt &interr
     case TlsStream::Opened::Yes: return 0;
     case TlsStream::Opened::NotTls: return open_no_tls;
     case TlsStream::Opened::CertificateRefused: return open_certificate_refused;
-    default: return open_refused;
+    default: return open_tls_failed;
     }
 }
 

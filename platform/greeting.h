@@ -6,6 +6,9 @@
 
 namespace tanvoro {
 
+/// On connections of an earlier version every frame is sealed, and nobody asks for it.
+inline constexpr int32_t encryption_asked_since = 12;
+
 /// Proves that somebody who comes over a local pipe owns an earlier connection.
 using Token = std::array<uint8_t, 16>;
 

@@ -166,6 +166,12 @@ void detach_extension(TanvoroServerHandle *handle) noexcept {
     tanvoro_core_free(__atomic_exchange_n(&handle->hostname, nullptr, __ATOMIC_ACQ_REL));
 }
 
+bool called_by_connect(const TanvoroServerHandleExtension *extension) noexcept {
+    if (!extension || !extension->auto_reconnect_ticket.load()) return false;
+    const TanvoroNBTicket connect{extension->auto_reconnect_ticket_id, nullptr};
+    return nb_calls_back(&connect);
+}
+
 // ---- Copies
 
 namespace {

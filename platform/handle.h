@@ -76,6 +76,10 @@ inline void mark_link_lost(TanvoroServerHandleExtension &extension) noexcept {
     if (extension.fbsignal) osa_mutex_give(extension.fbsignal);
 }
 
+/// Whether the calling thread is inside a callback of the connect that renews the handle's connection. That connect
+/// cannot go on before the callback has returned.
+TANVORO_CORE_API bool called_by_connect(const TanvoroServerHandleExtension *extension) noexcept;
+
 /// Keeps the texts that `texts` guards as they are while it lives.
 class TextsHeld {
 public:

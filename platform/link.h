@@ -41,11 +41,6 @@ namespace tanvoro {
 /// End of a wait that must not take place.
 inline constexpr Moment at_once = Moment::min();
 
-/// The end of a time limit; 0 or less seconds are none.
-inline Moment moment_after(int32_t seconds) noexcept {
-    return seconds > 0 ? clock_now() + std::chrono::seconds(seconds) : never;
-}
-
 class Link : public Watched, public std::enable_shared_from_this<Link> {
 public:
     /// Where a thread sits while it waits. Seats live as long as the link, because others may still wake one whose

@@ -127,6 +127,7 @@ bool ServerLink::answer(const Hello &hello) {
     admission_.refusal = hello.version > welcome_.version ? open_version_refused : welcome_.refusal;
     admission_.version = hello.version > 0 ? hello.version : std::min(welcome_.version, protocol_version_max);
     admission_.con_handle = ++last_con_handle;
+    if (admission_.version < encryption_asked_since) seal_everything(true); // as soon as there is a session for it
     if (::getrandom(admission_.token.data(), admission_.token.size(), 0) != sizeof admission_.token) return false;
     process_wide<Movable>().add(admission_.token, std::static_pointer_cast<ServerLink>(shared_from_this()));
     FrameStart answer = welcome_frame(admission_);

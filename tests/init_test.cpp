@@ -1,5 +1,6 @@
 // Connecting to the print server in every way, what breaks on the way, and reconnecting.
 #include "init_fixture.h"
+#include "platform/connection.h"
 #include "tables/dev.h"
 #include <tanvoro/blocking.h>
 
@@ -186,8 +187,11 @@ TEST_F(ConnectionTest, OldServersAreTakenByThoseWhoAskForThem) {
     EXPECT_EQ(connect(nullptr, nullptr, "trpc"), TANVORO_RESULT_OK);
     EXPECT_EQ(handle.protocol_version, 10);
     EXPECT_EQ(disconnect(), TANVORO_RESULT_OK);
-    EXPECT_EQ(connect(nullptr, nullptr, nullptr, 10), TANVORO_RESULT_OK);
-    EXPECT_EQ(disconnect(), TANVORO_RESULT_OK);
+    for (const int32_t version : {10, 12, protocol_version_max}) {
+        EXPECT_EQ(connect(nullptr, nullptr, nullptr, version), TANVORO_RESULT_OK) << version;
+        EXPECT_EQ(disconnect(), TANVORO_RESULT_OK);
+    }
+    EXPECT_EQ(connect(nullptr, nullptr), TANVORO_RESULT_CONNECTION_FAILED) << "no version is named";
     EXPECT_EQ(connect(nullptr, nullptr, "fulltrpc", 10), TANVORO_RESULT_CONNECTION_FAILED);
 }
 
@@ -246,6 +250,47 @@ TEST_F(ConnectionTest, ARecordServesOneConnection) {
     EXPECT_EQ(INIT_connect("127.0.0.1", nullptr, nullptr, nullptr, nullptr, nullptr, server.port(), -1, 5, 1, 0,
                            nullptr, nullptr),
               TANVORO_RESULT_PARAMETER_MAY_NOT_BE_NULL);
+}
+
+TEST_F(ConnectionTest, ARecordThatHoldsAnythingCanBeConnected) {
+    // What a failed connect has left behind was used for something else since.
+    EXPECT_EQ(connect("operator", "wrong"), TANVORO_RESULT_ACCESS_DENIED);
+    std::memset(&handle, 0x5a, sizeof handle);
+    handle.self = &handle;
+    EXPECT_EQ(INIT_handleIsValid(&handle, nullptr), TANVORO_RESULT_INVALID_HANDLE);
+    EXPECT_EQ(disconnect(), TANVORO_RESULT_INVALID_HANDLE);
+    EXPECT_EQ(connect(), TANVORO_RESULT_OK);
+    EXPECT_EQ(INIT_handleIsValid(&handle, nullptr), TANVORO_RESULT_OK);
+    EXPECT_EQ(INIT_disconnect(&handle, nullptr), TANVORO_RESULT_OK) << "frees nothing that is the program's";
+}
+
+TEST_F(ConnectionTest, CallsMeetADisconnectOnAnotherThread) {
+    ASSERT_EQ(connect(), TANVORO_RESULT_OK);
+    std::atomic<bool> ended{false};
+    std::atomic<int> done{0};
+    const auto call = [&] {
+        while (!ended) {
+            char *value = nullptr;
+            const TanvoroResult result = FEAT_getFeatureValue(&handle, "operating system", &value, nullptr);
+            taken(value);
+            done += result == TANVORO_RESULT_OK;
+            EXPECT_TRUE(result == TANVORO_RESULT_OK || result == TANVORO_RESULT_CONNECTION_FAILED ||
+                        result == TANVORO_RESULT_INVALID_HANDLE)
+                << result;
+        }
+    };
+    std::thread callers[] = {std::thread(call), std::thread(call)};
+    for (int round = 0; round < 50; round++) {
+        const int before = done;
+        EXPECT_TRUE(eventually([&] { return done > before; }));
+        TanvoroResult result;
+        while ((result = disconnect()) == TANVORO_RESULT_BUSY) std::this_thread::yield();
+        ASSERT_EQ(result, TANVORO_RESULT_OK);
+        ASSERT_EQ(connect(), TANVORO_RESULT_OK);
+    }
+    ended = true;
+    for (std::thread &caller : callers) caller.join();
+    EXPECT_EQ(disconnect(), TANVORO_RESULT_OK);
 }
 
 TEST_F(ConnectionTest, TheUserNameBecomesTheServersIdOfTheUser) {

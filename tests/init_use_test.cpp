@@ -6,6 +6,8 @@
 #include "platform/windows_domain.h"
 #include <tanvoro/blocking.h>
 
+#include <semaphore>
+
 using namespace tanvoro;
 
 namespace {
@@ -251,6 +253,41 @@ TEST_F(ConnectedTest, AMonitorPingsTheServerUntilItFails) {
     server.answer("trpc_ping", {.cut_before = true, .times = 1});
     EXPECT_EQ(monitor.result(), TANVORO_RESULT_CONNECTION_FAILED);
     EXPECT_EQ(INIT_handleIsValid(&handle, nullptr), TANVORO_RESULT_INVALID_HANDLE);
+}
+
+TEST_F(ConnectedTest, AServerThatAnswersNothingEndsTheWaitForEvents) {
+    std::binary_semaphore over{0};
+    server.answer("FEAT_getFeatureValue", {.serve = [&](Call &) {
+                      over.acquire();
+                      return 0;
+                  }});
+    Ticket ticket;
+    char *value = nullptr;
+    ASSERT_EQ(FEAT_getFeatureValue(&handle, "operating system", &value, ticket), TANVORO_RESULT_OK);
+    ASSERT_TRUE(server.wait_for_calls("FEAT_getFeatureValue"));
+    EXPECT_EQ(INIT_waitForEventChannelInit2(&handle, 10, nullptr), TANVORO_RESULT_OK);
+    over.release();
+    EXPECT_EQ(ticket.result(), TANVORO_RESULT_OK);
+}
+
+TEST_F(ConnectionTest, AMonitorDoesNotBreakAConnectionThatHasJustBeenRenewed) {
+    clock_set_speed(50);
+    {
+        LastingConnection connection(server);
+        for (int32_t breaks = 1; breaks <= 3; breaks++) {
+            Ticket monitor;
+            ASSERT_EQ(INIT_monitorServer(connection, 1, 10, monitor), TANVORO_RESULT_OK);
+            ASSERT_TRUE(server.wait_for_calls("trpc_ping", calls("trpc_ping") + 2));
+            server.cut();
+            ASSERT_TRUE(connection.made(breaks + 1));
+            EXPECT_EQ(monitor.result(), TANVORO_RESULT_CONNECTION_FAILED);
+        }
+        char *value = nullptr;
+        EXPECT_EQ(FEAT_getFeatureValue(connection, "operating system", &value, nullptr), TANVORO_RESULT_OK);
+        taken(value);
+        EXPECT_EQ(connection.times_made(), 4) << "one break is one reconnect";
+    }
+    clock_set_speed(1);
 }
 
 TEST_F(ConnectedTest, AMonitorEndsWhenItIsCanceledOrCannotConnect) {

@@ -170,6 +170,7 @@ public:
 
     /// Waits until the connection has been made so many times, the first one included.
     bool made(int32_t times) { return connect_.counted(times); }
+    int32_t times_made() { return connect_.count(); }
 
 private:
     TanvoroServerHandle *handle_ = nullptr;

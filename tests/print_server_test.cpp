@@ -376,7 +376,7 @@ TEST(PrintServer, SendsMessages) {
     event.code = 68505;
     event.arg1 = 4;
     const int32_t con_handle = tanvoro_lookup_con_handle(&client.handle);
-    trpc_blocking_CON_report_event(&client.handle, con_handle, &event, nullptr);
+    trpc_blocking_CON_report_event(&client.handle, con_handle, &event, 0, nullptr);
     EXPECT_EQ(messages.next(), "68505 4 0 ");
     server.send(con_handle, {.code = 7});
     EXPECT_EQ(messages.next(), "7 0 0 ");

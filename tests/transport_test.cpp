@@ -548,7 +548,7 @@ TEST(Transport, CarriesSubscriptionsOverToTheNextConnection) {
     const int32_t first = client.handle.uid;
     want(client, 10);
     Audience audience(client);
-    set_encrypted(first, true);
+    set_encrypted(first, true, 0);
     EXPECT_NE(tanvoro_check_for_existing_server_handle(&client.handle), 0);
     client.close(0);
     EXPECT_EQ(tanvoro_check_for_existing_server_handle(&client.handle), 0);
@@ -578,7 +578,7 @@ TEST(Transport, SealsEverythingWhileEncrypted) {
     {
         Client client(relay.own_port);
         client.ask("", "encrypt");
-        set_encrypted(client.handle.uid, true);
+        set_encrypted(client.handle.uid, true, 0);
         Audience audience(client);
         server.first().message({.code = 5, .data_length = 4, .data = "text"});
         EXPECT_EQ(audience.wait_for(1).size(), 1u);

@@ -34,6 +34,7 @@ constexpr Failure failures[] = {
     {open_certificate_refused, TANVORO_RESULT_CERT_INVALID_CERTIFICATE,
      "its certificate is not trusted, has expired, or belongs to another host name"},
     {open_no_tls, TANVORO_RESULT_CONNECTION_FAILED, "it does not speak TLS at this port"},
+    {open_tls_failed, TANVORO_RESULT_CONNECTION_FAILED, "it does not agree on how to encrypt, or does not answer"},
     {open_version_refused, TANVORO_RESULT_CONNECTION_FAILED,
      "it speaks no protocol version that this program knows; the server or the program needs an update"},
     {open_denied, TANVORO_RESULT_ACCESS_DENIED, "it does not accept connections from this computer"},
@@ -203,16 +204,15 @@ bool Attempt::keep_encryption() {
     server_.is_encrypted = renews_ ? read_shared(handle_.is_encrypted) : old;
     if (!server_.is_encrypted) return true;
     if (!old && tell("trpc_encrypt") < 0) return false;
-    set_encrypted(server_.uid, true);
-    return true;
+    return set_encrypted(server_.uid, true, time_limit_) == 0;
 }
 
 // ---- The server
 
 TanvoroResult Attempt::check(const Protocol &protocol) {
-    const bool old_version_asked = request_.trpc_version > 0 && request_.trpc_version < oldest_version;
+    const bool version_named = request_.trpc_version > 0 && request_.trpc_version <= protocol_version_max;
     const bool takes_old =
-        protocol.takes_old_servers || (old_version_asked && protocol.expected == Expected::AnyServer);
+        protocol.takes_old_servers || (version_named && protocol.expected == Expected::AnyServer);
     if (server_.protocol_version < oldest_version && !takes_old) {
         tanvoro_trace(
             "Cannot use the server %s: it speaks protocol version %d, and %d is the oldest that works here. "

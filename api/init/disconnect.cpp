@@ -23,13 +23,6 @@ bool end_connect(TanvoroServerHandleExtension &extension, Farewell &farewell) {
     return true;
 }
 
-/// Whether the calling thread is inside a callback of the connect that renews the handle's connection.
-bool called_by_connect(const TanvoroServerHandleExtension *extension) noexcept {
-    if (!extension || !extension->auto_reconnect_ticket.load()) return false;
-    const TanvoroNBTicket connect{extension->auto_reconnect_ticket_id, nullptr};
-    return nb_calls_back(&connect);
-}
-
 TanvoroResult end_connection(TanvoroServerHandle *handle, TanvoroNBTicket *ticket) {
     if (!is_handle(handle)) {
         trace_debug("init_disconnect_ex: server handle is %s...\n", handle ? "invalid" : "NULL");

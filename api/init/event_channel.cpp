@@ -18,12 +18,12 @@ constexpr int32_t last_step_below = 500;
 /// Listens for the echo on a connection while it lives.
 class Echo {
 public:
-    Echo(TanvoroServerHandle &handle, TanvoroServerHandleExtension &extension, int32_t con_handle)
+    Echo(TanvoroServerHandle &handle, TanvoroServerHandleExtension &extension, int32_t con_handle, Moment end)
         : handle_(handle), extension_(extension), con_handle_(con_handle), uid_(read_shared(handle.uid)),
           signal_(osa_mutex_create(3)) {
         osa_mutex_take(signal_.get());
-        con_set_interest(&handle_, uid_, message_echo, 1, 0, read_shared(handle_.is_encrypted));
         con_add_callback(uid_, receive, this);
+        con_set_interests(uid_, {&message_echo, 1}, end);
     }
     ~Echo() {
         con_delete_callback(uid_, receive, this);
@@ -73,18 +73,20 @@ TanvoroResult trpc_blocking_INIT_waitForEventChannelInit2(TanvoroServerHandle *h
         return TANVORO_RESULT_GENERAL_FAILURE;
     }
 
-    Echo echo(*handle, *extension, con_handle);
+    // A server that does not answer at all gets no longer than one whose events do not come.
+    const int32_t limit = std::max(timeout_msec, 0) / 1000 + 1; // seconds
+    Echo echo(*handle, *extension, con_handle, moment_after(limit));
     TanvoroConMessage event;
     event.code = message_echo;
     event.arg1 = 1;
     event.arg2 = con_handle;
     int64_t waited = 0;
     for (int32_t wait = first_wait;; wait += wait < last_step_below ? wait_step : 0) {
-        trpc_blocking_CON_report_event(handle, con_handle, &event, nullptr);
+        const int32_t reported = trpc_blocking_CON_report_event(handle, con_handle, &event, limit, nullptr);
         event.arg3++;
         waited += wait;
         if (echo.wait(wait)) break;
-        if (waited > timeout_msec) {
+        if (waited > timeout_msec || reported == TANVORO_RESULT_TIMEOUT) {
             tanvoro_trace("do_con_channel_init: timed out after %d msec\n", static_cast<int32_t>(waited));
             break;
         }

@@ -33,9 +33,10 @@ int32_t ask(const TanvoroServerHandle &handle, const char *name, TanvoroNBTicket
         handle, {.name = name, .timeout_seconds = read_shared(handle.timeout_seconds), .ticket = ticket}, reply);
 }
 
-void set_encryption(TanvoroServerHandle &handle, bool encrypted) noexcept {
-    set_encrypted(read_shared(handle.uid), encrypted);
+int32_t set_encryption(TanvoroServerHandle &handle, bool encrypted) noexcept {
+    const int32_t answer = set_encrypted(read_shared(handle.uid), encrypted, read_shared(handle.timeout_seconds));
     write_shared(handle.is_encrypted, encrypted);
+    return answer;
 }
 
 /// Whether the server in this process is the one that this library can call.
@@ -287,9 +288,9 @@ TanvoroResult trpc_blocking_INIT_useDedicatedThread(TanvoroServerHandle *handle,
 
 TanvoroResult trpc_blocking_INIT_encrypt(TanvoroServerHandle *handle, TanvoroNBTicket *nbticket) {
     const int32_t uid = read_shared(handle->uid);
-    const int32_t answer = ask(*handle, "trpc_encrypt", nbticket);
+    int32_t answer = ask(*handle, "trpc_encrypt", nbticket);
+    if (answer >= 0) answer = set_encryption(*handle, true);
     if (answer < 0) return tanvoro_client_trpc_map_return_codes(answer, handle, "INIT_encrypt");
-    set_encryption(*handle, true);
     // A reconnect that began before that would bring a connection without encryption.
     return is_connected(handle) && uid == read_shared(handle->uid) ? TANVORO_RESULT_OK
                                                                    : TANVORO_RESULT_CONNECTION_FAILED;

@@ -29,8 +29,9 @@ TanvoroResult open_watch(const TanvoroServerHandle &watched, TanvoroServerHandle
                                            &watch, nullptr);
 }
 
-/// Whether the server answers. `result` says what to tell the program when it does not.
-bool answers(TanvoroServerHandle &watch, TanvoroServerHandle &watched, int32_t timeout_seconds,
+/// Whether the server answers. `result` says what to tell the program when it does not. The program's connection is
+/// then as lost as the monitor's, unless it has been renewed since the last answer: `uid` was its number then.
+bool answers(TanvoroServerHandle &watch, TanvoroServerHandle &watched, int32_t uid, int32_t timeout_seconds,
              TanvoroNBTicket *ticket, TanvoroResult &result) {
     if (watch.protocol_version < 2) { // these servers know no ping
         watch.timeout_seconds = timeout_seconds;
@@ -42,8 +43,9 @@ bool answers(TanvoroServerHandle &watch, TanvoroServerHandle &watched, int32_t t
         connection_call(watch, {.name = "trpc_ping", .timeout_seconds = timeout_seconds, .ticket = ticket});
     if (answer == 0) return true;
     tanvoro_trace("INIT_monitorServer: trpc_call returns error %d\n", answer);
+    TanvoroServerHandle *const lost = read_shared(watched.uid) == uid ? &watched : nullptr;
     result = answer == call_canceled ? TANVORO_RESULT_CANCELED
-                                     : tanvoro_client_trpc_map_return_codes(answer, &watched, "INIT_monitorServer");
+                                     : tanvoro_client_trpc_map_return_codes(answer, lost, "INIT_monitorServer");
     return false;
 }
 
@@ -55,11 +57,14 @@ TanvoroResult trpc_blocking_INIT_monitorServer(TanvoroServerHandle *handle, int3
     if (timeout_seconds < 1) timeout_seconds = 96;
     TanvoroResult result = TANVORO_RESULT_HOST_UNREACHABLE;
     Watch watch;
+    int32_t uid = read_shared(handle->uid);
     if (open_watch(*handle, watch.server) != TANVORO_RESULT_OK) return result;
-    do {
-        if (!pause(nbticket, std::chrono::seconds(poll_seconds))) result = TANVORO_RESULT_CANCELED;
-    } while (result != TANVORO_RESULT_CANCELED &&
-             answers(watch.server, *handle, timeout_seconds, nbticket, result));
+    for (;;) {
+        if (!pause(nbticket, std::chrono::seconds(poll_seconds))) return TANVORO_RESULT_CANCELED;
+        const int32_t present = read_shared(handle->uid);
+        if (!answers(watch.server, *handle, uid, timeout_seconds, nbticket, result)) break;
+        uid = present;
+    }
     return result;
 }
 

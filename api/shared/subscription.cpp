@@ -31,7 +31,7 @@ int32_t Subscription::uid() const noexcept {
 
 void Subscription::ask_for(const std::vector<int32_t> &codes) {
     codes_.reserve(codes_.size() + codes.size());
-    con_set_interests(uid(), codes);
+    con_set_interests(uid(), codes, moment_after(read_shared(server_->timeout_seconds)));
     codes_.insert(codes_.end(), codes.begin(), codes.end());
 }
 
