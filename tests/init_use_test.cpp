@@ -280,7 +280,7 @@ TEST_F(ConnectionTest, AMonitorDoesNotBreakAConnectionThatHasJustBeenRenewed) {
             ASSERT_TRUE(server.wait_for_calls("trpc_ping", calls("trpc_ping") + 2));
             server.cut();
             ASSERT_TRUE(connection.made(breaks + 1));
-            EXPECT_EQ(monitor.result(), TANVORO_RESULT_CONNECTION_FAILED);
+            ASSERT_TRUE(server.wait_for_connections(2)) << "the monitor has noticed and begins again";
         }
         char *value = nullptr;
         EXPECT_EQ(FEAT_getFeatureValue(connection, "operating system", &value, nullptr), TANVORO_RESULT_OK);
