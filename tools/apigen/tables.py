@@ -250,7 +250,7 @@ class Tables:
                 out.append(self.definition(f"physical_{f.name}", table, f, physical=True))
                 for name, parameters, returns in self.forms(f)[-2:]:
                     run = "run" if name.startswith("trpc_blocking_") else "call"
-                    call = f"{run}(physical_{f.name}_function, arguments)"
+                    call = f"tanvoro::{run}(physical_{f.name}_function, arguments_)"
                     out.append(f"{CPP_RETURNS.get(returns, returns)} {self.wrapper(name, call, parameters, returns)}")
             if f.planned or f.kind == "hidden":
                 continue
@@ -270,7 +270,7 @@ class Tables:
                 out.append(f"static Slot {f.name}_body({used}) {{\n{value}}}\n")
             out.append(self.definition(f.name, f.name, f, physical=False))
             if not f.has_body:
-                call = f"run({f.name}_function, arguments)"
+                call = f"tanvoro::run({f.name}_function, arguments_)"
                 body = self.wrapper(f"trpc_blocking_{f.name}", call, f.parameters, f.returns)
                 out.append(f"{CPP_RETURNS.get(f.returns, f.returns)} {body}")
             exports.append(self.export(f.name, f"{f.name}_function", f.parameters, f.returns))
@@ -289,7 +289,7 @@ class Tables:
         parameters = ", ".join(
             self.interface.c_parameter(d) if d.name in used else self.interface.c_type(d) for d in f.parameters
         )
-        call = f"{how}({', '.join(used)})"
+        call = f"tanvoro::{how}({', '.join(used)})"
         if f.returns == "void":
             body = f"    {call};\n"
         elif isinstance(work, Copy):
@@ -317,20 +317,20 @@ class Tables:
             )
         return "".join(out)
 
-    def wrapper(self, name: str, call: str, parameters: list[Declared], returns: str, scope: str = "") -> str:
-        """A function that hands its arguments on as a block. `scope` stands before the library's own names."""
+    def wrapper(self, name: str, call: str, parameters: list[Declared], returns: str) -> str:
+        """A function that hands its arguments on as a block. What it says itself is named as no parameter would be."""
         kind = CPP_RETURNS.get(returns, returns)
         if parameters:
-            items = ", ".join(f"{scope}slot({d.name})" for d in parameters)
-            block = f"    {scope}Slot arguments[] = {{{items}}};\n"
+            items = ", ".join(f"tanvoro::slot({d.name})" for d in parameters)
+            block = f"    tanvoro::Slot arguments_[] = {{{items}}};\n"
         else:
-            block = f"    {scope}Slot *arguments = nullptr;\n"
-        value = f"    {call};\n" if returns == "void" else f"    return {scope}argument<{kind}>({call});\n"
+            block = "    tanvoro::Slot *arguments_ = nullptr;\n"
+        value = f"    {call};\n" if returns == "void" else f"    return tanvoro::argument<{kind}>({call});\n"
         return f"{name}({self.arguments(parameters)}) {{\n{block}{value}}}\n"
 
     def export(self, name: str, function: str, parameters: list[Declared], returns: str) -> str:
         kind = CPP_RETURNS.get(returns, returns)
-        body = self.wrapper(name, f"tanvoro::call(tanvoro::{function}, arguments)", parameters, returns, "tanvoro::")
+        body = self.wrapper(name, f"tanvoro::call(tanvoro::{function}, arguments_)", parameters, returns)
         return f"TANVORO_API {kind} MSWSTDCALL {body}"
 
     def exported(self) -> list[Function]:
