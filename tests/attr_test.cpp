@@ -537,8 +537,8 @@ TEST_F(AttributesTest, SubscribersSeeTheChangesOfOthers) {
 
     EXPECT_EQ(attribute_events.ticket.cancel(), TANVORO_RESULT_CANCELED);
     EXPECT_EQ(default_of("media"), "silk"); // the server has heard of the end
-    EXPECT_EQ(server.broadcast({.code = 68757}), 0);
-    EXPECT_EQ(server.broadcast({.code = 68758}), 1);
+    EXPECT_EQ(server.broadcast({.code = message_attribute}), 0);
+    EXPECT_EQ(server.broadcast({.code = message_scope}), 1);
 }
 
 TEST_F(AttributesTest, TextsOfEventsEndWithThePayload) {
@@ -550,8 +550,8 @@ TEST_F(AttributesTest, TextsOfEventsEndWithThePayload) {
     scope_events.wait_until_ready();
     using namespace std::string_literals;
     for (const std::string &payload : {"one\0two\0three\0four\0"s, "one\0\0thr"s, "one"s, ""s}) {
-        server.broadcast({.code = 68757, .arg2 = 90, .data = payload});
-        server.broadcast({.code = 68758, .arg2 = 91, .arg3 = 5, .data = payload});
+        server.broadcast({.code = message_attribute, .arg2 = 90, .data = payload});
+        server.broadcast({.code = message_scope, .arg2 = 91, .arg3 = 5, .data = payload});
     }
     EXPECT_EQ(lines(attribute_events, 4),
               (Words{"90 [one][three][two]", "90 [one][thr][]", "90 [one][][]", "90 [][][]"}));
@@ -565,8 +565,8 @@ TEST_F(AttributesTest, EventsAreCountedWithoutACallbackOrWithOneThatThrows) {
         Ticket ticket;
         EXPECT_EQ(ATTR_getEvents(connection, callback, ticket), TANVORO_RESULT_OK);
         ASSERT_TRUE(ticket.counted(1));
-        server.broadcast({.code = 68757});
-        server.broadcast({.code = 68757});
+        server.broadcast({.code = message_attribute});
+        server.broadcast({.code = message_attribute});
         EXPECT_TRUE(ticket.counted(3));
     }
 }
@@ -579,19 +579,19 @@ TEST(AttributeEvents, GoOnAfterAReconnect) {
     follower.wait_until_ready();
     server.cut();
     ASSERT_TRUE(connection.made(2));
-    ASSERT_TRUE(server.wait_for_interest(68758));
-    server.broadcast({.code = 68758, .arg2 = 1});
+    ASSERT_TRUE(server.wait_for_interest(message_scope));
+    server.broadcast({.code = message_scope, .arg2 = 1});
     EXPECT_EQ(lines(follower, 1), (Words{"1 0 ----"}));
     EXPECT_EQ(follower.ticket.cancel(), TANVORO_RESULT_CANCELED);
-    EXPECT_TRUE(eventually([&] { return server.broadcast({.code = 68758}) == 0; }));
+    EXPECT_TRUE(eventually([&] { return server.broadcast({.code = message_scope}) == 0; }));
 }
 
 TEST_F(AttributesTest, TheFirstEventIsNotMissed) {
     for (int i = 0; i < 100; i++) {
         Ticket ticket;
         ASSERT_EQ(ATTR_getEvents(connection, nullptr, ticket), TANVORO_RESULT_OK);
-        ASSERT_TRUE(server.wait_for_interest(68757));
-        server.broadcast({.code = 68757});
+        ASSERT_TRUE(server.wait_for_interest(message_attribute));
+        server.broadcast({.code = message_attribute});
         ASSERT_TRUE(ticket.counted(2)) << "the start and the event";
         EXPECT_EQ(ticket.cancel(), TANVORO_RESULT_CANCELED);
         ATTR_query_api_version(connection, nullptr, nullptr, nullptr); // then the server has heard of the end
@@ -614,7 +614,7 @@ TEST_F(AttributesTest, ACallbackEndsWithTheSubscriptionThoughTheServerIsSilent) 
     Ticket ticket;
     EXPECT_EQ(ATTR_getEventsEx(connection, ask_twice, &asked, ticket), TANVORO_RESULT_OK);
     ASSERT_TRUE(ticket.counted(1));
-    for (int i = 0; i < 3; i++) server.broadcast({.code = 68757});
+    for (int i = 0; i < 3; i++) server.broadcast({.code = message_attribute});
     ASSERT_TRUE(server.wait_for_calls("ATTR_getDefault"));
     EXPECT_EQ(ticket.cancel(), TANVORO_RESULT_CANCELED);
     EXPECT_EQ(asked.results, std::vector<TanvoroResult>(2, TANVORO_RESULT_CANCELED)) << "those of the first event";

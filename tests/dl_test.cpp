@@ -623,9 +623,10 @@ TEST_F(PrintDataTest, BackChannelMessagesAreSplitIntoTextAndData) {
     });
     follower.follow(DL_readBackchannelEvents, *connection, "any job");
     follower.wait_until_ready();
-    server.broadcast({.code = 68826});
-    server.send(server.received().at(0).con_handle, {.code = 68827, .data = "of another channel"});
-    for (const auto &message : messages) server.broadcast({.code = 68826, .data = message.payload});
+    server.broadcast({.code = message_backchannel});
+    server.send(server.received().at(0).con_handle,
+                {.code = message_backchannel + 1, .data = "of another channel"});
+    for (const auto &message : messages) server.broadcast({.code = message_backchannel, .data = message.payload});
     const auto events = follower.take(std::size(messages));
     EXPECT_EQ(follower.ticket.cancel(), TANVORO_RESULT_CANCELED);
     ASSERT_EQ(events.size(), std::size(messages));

@@ -514,10 +514,10 @@ TEST_F(RemoteFiles, DriveEventsAreDeliveredUntilTheCancel) {
         if (!copy) FT_duplicateDriveEvent(&copy, &event);
     });
     drives.follow(FT_getDriveEvents, session);
-    ASSERT_TRUE(server.wait_for_interest(69000));
+    ASSERT_TRUE(server.wait_for_interest(message_drive));
     files.insert_drive("/zip0", TANVORO_FILE_IS_ZIP);
     files.eject_drive("/zip0");
-    server.broadcast({.code = 69000, .arg1 = 1, .arg2 = 5, .arg3 = 2});
+    server.broadcast({.code = message_drive, .arg1 = 1, .arg2 = 5, .arg3 = 2});
     const auto events = drives.take(3);
     EXPECT_EQ(drives.ticket.cancel(), TANVORO_RESULT_CANCELED);
     EXPECT_EQ(files.exists("/zip0"), false);

@@ -104,7 +104,7 @@ TEST_F(Guest, AChildHasConnectionsOfItsOwn) {
     std::thread busy([&] {
         while (!ended) {
             EXPECT_EQ(feature(inherited), TANVORO_RESULT_OK);
-            server.broadcast({.code = 68757});
+            server.broadcast({.code = message_attribute});
         }
     });
     for (int i = 0; i < 30; ++i) {

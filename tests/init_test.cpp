@@ -1,6 +1,7 @@
 // Connecting to the print server in every way, what breaks on the way, and reconnecting.
 #include "init_fixture.h"
 #include "platform/connection.h"
+#include "tables/attr.h"
 #include "tables/dev.h"
 #include <tanvoro/blocking.h>
 
@@ -399,8 +400,6 @@ void MSWSTDCALL count_event(TanvoroAttrEvent *, void *count) {
     ++*static_cast<std::atomic<int> *>(count);
 }
 
-constexpr int32_t attribute_event = 68757;
-
 TEST_F(ConnectionTest, ASubscriptionOutlivesItsLinkUntilItIsCanceled) {
     ASSERT_EQ(connect(), TANVORO_RESULT_OK);
     std::atomic<int> events{0};
@@ -408,7 +407,7 @@ TEST_F(ConnectionTest, ASubscriptionOutlivesItsLinkUntilItIsCanceled) {
     ASSERT_EQ(ATTR_getEventsEx(&handle, count_event, &events, subscription), TANVORO_RESULT_OK);
     ASSERT_TRUE(subscription.counted(1));
     EXPECT_EQ(disconnect(), TANVORO_RESULT_BUSY);
-    EXPECT_EQ(server.broadcast({.code = attribute_event}), 1);
+    EXPECT_EQ(server.broadcast({.code = message_attribute}), 1);
     EXPECT_TRUE(eventually([&] { return events == 1; }));
     server.cut();
     EXPECT_TRUE(eventually([&] { return INIT_handleIsValid(&handle, nullptr) == TANVORO_RESULT_INVALID_HANDLE; }));
@@ -489,8 +488,8 @@ TEST_F(ConnectionTest, AReconnectThatIsCutAtAnyStepBeginsAgain) {
         server.answer(step, {.cut_before = true, .times = 1});
         server.cut();
         ASSERT_TRUE(connect.counted(2 + ++done));
-        ASSERT_TRUE(server.wait_for_interest(attribute_event));
-        server.broadcast({.code = attribute_event});
+        ASSERT_TRUE(server.wait_for_interest(message_attribute));
+        server.broadcast({.code = message_attribute});
         EXPECT_TRUE(eventually([&] { return events == done; }));
         EXPECT_EQ(made->is_encrypted, 1);
     }
@@ -549,8 +548,8 @@ TEST_F(ConnectionTest, AHandleReconnectsWithItsSubscriptionsAndLeavesNothingBehi
         for (int time = 1; time <= times; time++) {
             server.cut();
             ASSERT_TRUE(connect.counted(time + 1)) << trace;
-            ASSERT_TRUE(server.wait_for_interest(attribute_event));
-            server.broadcast({.code = attribute_event});
+            ASSERT_TRUE(server.wait_for_interest(message_attribute));
+            server.broadcast({.code = message_attribute});
             ASSERT_TRUE(eventually([&] { return events == time; })) << time;
         }
         int32_t timeout = 0;

@@ -128,42 +128,45 @@ TEST_F(JobEventsTest, MessagesBecomeEvents) {
         Message message;
         std::string event; // empty: none
     } cases[] = {
-        {{68501, 0, 9, 9, payload({"J", "title", "A", "L", "T", "P", "device index", "2", "U", "T", "N"})},
+        {{message_new_job, 0, 9, 9,
+          payload({"J", "title", "A", "L", "T", "P", "device index", "2", "U", "T", "N"})},
          "NEW_JOB -1 -1 -1 2 J: title=A! device index=2"},
-        {{68501, 0, 0, 0, payload({"J", ""})}, "NEW_JOB -1 -1 -1 0 J:"},
-        {{68501}, "NEW_JOB -1 -1 -1 0 :"},
-        {{68501, 0, 0, 0, payload({"J", "a", "", "U", "S", "device index", "5", "U", "T", "N", "N"})},
+        {{message_new_job, 0, 0, 0, payload({"J", ""})}, "NEW_JOB -1 -1 -1 0 J:"},
+        {{message_new_job}, "NEW_JOB -1 -1 -1 0 :"},
+        {{message_new_job, 0, 0, 0, payload({"J", "a", "", "U", "S", "device index", "5", "U", "T", "N", "N"})},
          "NEW_JOB -1 -1 -1 0 J: a= { device index=5 }"},
-        {{68501, 0, 0, 0, payload({"J", "a", "", "U", "S", "", "P", "b", "c", "U", "S", "", "N"})},
+        {{message_new_job, 0, 0, 0, payload({"J", "a", "", "U", "S", "", "P", "b", "c", "U", "S", "", "N"})},
          "NEW_JOB -1 -1 -1 0 J: a b=c"},
-        {{68501, 0, 0, 0, payload({"J", "a", "b", "U", "T", "P", "c", "d", "U"})}, "NEW_JOB -1 -1 -1 0 J: a=b"},
-        {{68501, 0, 0, 0, payload({"J", "a", "b", "X", "Y", "Z", "c", "d", "U", "T", "N"})},
+        {{message_new_job, 0, 0, 0, payload({"J", "a", "b", "U", "T", "P", "c", "d", "U"})},
+         "NEW_JOB -1 -1 -1 0 J: a=b"},
+        {{message_new_job, 0, 0, 0, payload({"J", "a", "b", "X", "Y", "Z", "c", "d", "U", "T", "N"})},
          "NEW_JOB -1 -1 -1 0 J: a=b!"},
-        {{68503, 0, '/', 1, payload({"J", "copies", "3"})}, "CHANGED -1 -1 -1 0 J: copies=3!"},
-        {{68503, 0, '/', 0, payload({"J", "copies", "3", "1"})}, "CHANGED -1 -1 -1 1 J: copies=3"},
-        {{68503, 0, '/', 0, payload({"J", "copies", "3", "1"}) + "0"}, "CHANGED -1 -1 -1 1 J: copies"},
-        {{68503, 0, '/', 0, payload({"J", "/x//y/z/", "v"})}, "CHANGED -1 -1 -1 0 J: x= { y= { z= { =v } } }"},
-        {{68503, 0, 0, 0, payload({"J", "x/y", "v"})}, "CHANGED -1 -1 -1 0 J: x/y=v"},
-        {{68504, 0, 0, 0, payload({"J"})}, ""},
-        {{68505, 0, 0, 0, payload({"J", "title", "A"})}, "DELETED -1 -1 -1 0 J:"},
-        {{68505, 0, 0, 0, payload({"J", "title", "A", "U", "T", "N"})}, "DELETED -1 -1 -1 0 J: title=A"},
-        {{68506, 0, 2, 7, payload({"J"})}, "PAGE_PRINTED -1 7 -1 2 J:"},
-        {{68507, 0, 2, 7, payload({"J"})}, "RIP_PROGRESS 2 -1 7 0 J:"},
-        {{68511, 0, 2, 7, payload({"J", "a", "b", "U", "T", "N"})}, ""},
-        {{68512, 0, 2, 7, payload({"J"})}, "RIP_PROGRESS_RASTER 2 7 -1 0 J:"},
-        {{68513, 0, 2, 7, payload({"J", "device index", "x", "U", "T", "N"})},
+        {{message_change, 0, '/', 1, payload({"J", "copies", "3"})}, "CHANGED -1 -1 -1 0 J: copies=3!"},
+        {{message_change, 0, '/', 0, payload({"J", "copies", "3", "1"})}, "CHANGED -1 -1 -1 1 J: copies=3"},
+        {{message_change, 0, '/', 0, payload({"J", "copies", "3", "1"}) + "0"}, "CHANGED -1 -1 -1 1 J: copies"},
+        {{message_change, 0, '/', 0, payload({"J", "/x//y/z/", "v"})},
+         "CHANGED -1 -1 -1 0 J: x= { y= { z= { =v } } }"},
+        {{message_change, 0, 0, 0, payload({"J", "x/y", "v"})}, "CHANGED -1 -1 -1 0 J: x/y=v"},
+        {{message_preview, 0, 0, 0, payload({"J"})}, ""},
+        {{message_deleted, 0, 0, 0, payload({"J", "title", "A"})}, "DELETED -1 -1 -1 0 J:"},
+        {{message_deleted, 0, 0, 0, payload({"J", "title", "A", "U", "T", "N"})}, "DELETED -1 -1 -1 0 J: title=A"},
+        {{message_page_printed, 0, 2, 7, payload({"J"})}, "PAGE_PRINTED -1 7 -1 2 J:"},
+        {{message_rip_progress, 0, 2, 7, payload({"J"})}, "RIP_PROGRESS 2 -1 7 0 J:"},
+        {{message_coalesced_change, 0, 2, 7, payload({"J", "a", "b", "U", "T", "N"})}, ""},
+        {{message_raster_progress, 0, 2, 7, payload({"J"})}, "RIP_PROGRESS_RASTER 2 7 -1 0 J:"},
+        {{message_redirect_start, 0, 2, 7, payload({"J", "device index", "x", "U", "T", "N"})},
          "REDIRECT_START -1 -1 -1 2 J: device index=x"},
-        {{68514, 0, 2, 7, payload({"J", "device index", "4", "U", "T", "N"})},
+        {{message_redirect_end, 0, 2, 7, payload({"J", "device index", "4", "U", "T", "N"})},
          "REDIRECT_END -1 -1 -1 4 J: device index=4"},
-        {{68515, 0, 2, 7, payload({"J", "device index", "4", "U", "T", "N"})},
+        {{message_page_committed, 0, 2, 7, payload({"J", "device index", "4", "U", "T", "N"})},
          "PAGE_COMMITTED -1 7 -1 2 J: device index=4"},
-        {{68516, 0, 2, 7, payload({"J", "device index", "4", "U", "T", "N"})},
+        {{message_document_page, 0, 2, 7, payload({"J", "device index", "4", "U", "T", "N"})},
          "DOCUMENT_PAGE_PRINTED -1 7 -1 4 J: device index=4"},
-        {{68502, 0, session->session_id, 0, payload({"J", ""})}, "INITIAL -1 -1 -1 0 J:"},
-        {{68502, 0, session->session_id + 1, 0, payload({"J", ""})}, ""},
-        {{68502, 0, session->session_id, 1, payload({"J", ""})}, ""},
-        {{68511, 0, 0, 0, deep}, ""},
-        {{68501, 0, 0, 0, deep}, "deep"},
+        {{message_job_list, 0, session->session_id, 0, payload({"J", ""})}, "INITIAL -1 -1 -1 0 J:"},
+        {{message_job_list, 0, session->session_id + 1, 0, payload({"J", ""})}, ""},
+        {{message_job_list, 0, session->session_id, 1, payload({"J", ""})}, ""},
+        {{message_coalesced_change, 0, 0, 0, deep}, ""},
+        {{message_new_job, 0, 0, 0, deep}, "deep"},
     };
     int complaints = 0;
     tanvoro_trpc_trace_set_hook(
@@ -218,9 +221,9 @@ TEST_F(JobEventsTest, SelectionsPass) {
         bool locked = false;
     };
     const Message events[] = {
-        {68503, 0, 0, 0, payload({"J", "status", "ripping"})},
-        {68503, 0, 0, 0, payload({"K", "title", "A"})},
-        {68507, 0, 0, 0, payload({"L"})},
+        {message_change, 0, 0, 0, payload({"J", "status", "ripping"})},
+        {message_change, 0, 0, 0, payload({"K", "title", "A"})},
+        {message_rip_progress, 0, 0, 0, payload({"L"})},
     };
     const struct {
         std::vector<Entry> selection;
@@ -295,7 +298,8 @@ TEST_F(JobEventsTest, ANewIdIsANewJobOnSomeServers) {
         events.push_back(std::to_string(event.event_type) + event.job_id + (title ? title : ""));
     });
     follower.wait_until_ready();
-    for (const char *id : {"J", job.c_str()}) server.broadcast({.code = 68503, .data = payload({"J", "ID", id})});
+    for (const char *id : {"J", job.c_str()})
+        server.broadcast({.code = message_change, .data = payload({"J", "ID", id})});
     EXPECT_TRUE(follower.wait([&] { return events.size() == 3; }));
     follower.end();
     EXPECT_EQ(events, (std::vector<std::string>{"3J", "2J", "1" + job + "A"}));

@@ -44,7 +44,7 @@ protected:
 };
 
 Message change(const char *job, const std::string &key, const std::string &value) {
-    return {.code = 68503, .data = job + ('\0' + key) + '\0' + value + '\0'};
+    return {.code = message_change, .data = job + ('\0' + key) + '\0' + value + '\0'};
 }
 
 TEST_F(JobWaitsTest, AnActionLeavesANewJobOrTheSame) {
@@ -83,7 +83,7 @@ TEST_F(JobWaitsTest, EventsTellTheOutcome) {
                       return 0;
                   }});
     const std::string longest(63, 'x');
-    const Message deleted = {.code = 68505, .data = "J"};
+    const Message deleted = {.code = message_deleted, .data = "J"};
     const struct {
         const char *job;
         std::vector<Message> messages;
@@ -120,7 +120,7 @@ TEST_F(JobWaitsTest, AnIdThatFitsNoBufferIsRefusedBeforeTheAction) {
 
 TEST_F(JobWaitsTest, ADeletedJobsSuccessorMayBeLate) {
     server.answer("JOBM_performAction", {.serve = [this](Call &) {
-                      server.broadcast({.code = 68505, .data = "J"});
+                      server.broadcast({.code = message_deleted, .data = "J"});
                       server.after(8s, [this] { server.broadcast(change("K", "original job ID", "J")); });
                       return 0;
                   }});

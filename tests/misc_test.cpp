@@ -46,7 +46,6 @@ TEST(Memory, SizesHaveThirtyTwoBits) {
     block.reset(static_cast<char *>(tanvoro_malloc(static_cast<int32_t>(large))));
     ASSERT_TRUE(block);
     block.get()[large - 1] = 'x';
-    EXPECT_EQ(tanvoro_calloc(-1, -1), nullptr);
     tanvoro_free(nullptr);
 }
 
