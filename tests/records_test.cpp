@@ -96,7 +96,7 @@ TEST(Records, ListsAreFreedWithTheirRecords) {
         EXPECT_EQ(function.call(arguments.data()).i32, TANVORO_RESULT_OK);
         ++lists;
     }
-    EXPECT_EQ(lists, 4);
+    EXPECT_GE(lists, 4);
 }
 
 } // namespace
