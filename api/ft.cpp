@@ -68,17 +68,18 @@ public:
     }
 
     /// Tells the server that the file has ended, and gives the upload's result: the server may have found a failure
-    /// only after it had answered the pieces.
+    /// only after it had answered the pieces. What was pushed has arrived when the server answers a later call on
+    /// the connection that carried it.
     TanvoroResult finish(TanvoroResult result) {
-        if (push_) {
-            if (result == TANVORO_RESULT_OK || result == TANVORO_RESULT_CANCELED)
-                trpc_physical_FT_pushBuffer(handle_, name_, nullptr, 0, 0, nullptr);
-            return result == TANVORO_RESULT_OK && !connection_.stands() ? TANVORO_RESULT_CONNECTION_FAILED : result;
+        if (push_ && (result == TANVORO_RESULT_OK || result == TANVORO_RESULT_CANCELED))
+            trpc_physical_FT_pushBuffer(handle_, name_, nullptr, 0, 0, nullptr);
+        TanvoroResult verdict = trpc_blocking_FT_checkError(handle_, nullptr);
+        if (verdict == TANVORO_RESULT_FUNCTION_NOT_AVAILABLE || verdict == TANVORO_RESULT_FUNCTION_NOT_COMPATIBLE) {
+            int64_t length = 0;
+            verdict = push_ ? remote_length(handle_, name_, length) : TANVORO_RESULT_OK;
         }
-        const TanvoroResult verdict = trpc_blocking_FT_checkError(handle_, nullptr);
-        const bool asked =
-            verdict != TANVORO_RESULT_FUNCTION_NOT_AVAILABLE && verdict != TANVORO_RESULT_FUNCTION_NOT_COMPATIBLE;
-        return result == TANVORO_RESULT_OK && asked ? verdict : result;
+        if (result != TANVORO_RESULT_OK) return result;
+        return push_ && !connection_.stands() ? TANVORO_RESULT_CONNECTION_FAILED : verdict;
     }
 
 private:

@@ -151,8 +151,8 @@ TEST_F(RemoteFiles, AnUploadSaysWhenItHasEnded) {
 
     ASSERT_EQ(FT_pushFile(session, name.c_str(), remote, nullptr), TANVORO_RESULT_OK);
     ASSERT_TRUE(server.wait_for_calls("FT_pushBuffer"));
-    EXPECT_EQ(procedures(),
-              (Lines{"delete", "query_api_version", "pushBuffer64", "pushBuffer64", "pushBuffer64", "pushBuffer"}));
+    EXPECT_EQ(procedures(), (Lines{"delete", "query_api_version", "pushBuffer64", "pushBuffer64", "pushBuffer64",
+                                   "pushBuffer", "checkError"}));
 }
 
 TEST_F(RemoteFiles, EveryFailureIsReported) {
@@ -208,10 +208,8 @@ TEST_F(RemoteFiles, AnUploadDoesNotFailForWhatBecameOfTheOneBefore) {
     store(small, "bytes");
     for (const char *next : {remote, "/harddisk0/another file"}) {
         files.set_capacity(100);
-        EXPECT_EQ(FT_pushFile(session, large.c_str(), remote, nullptr), TANVORO_RESULT_OK); // nobody has answered
+        EXPECT_EQ(FT_pushFile(session, large.c_str(), remote, nullptr), TANVORO_RESULT_DISK_FULL);
         EXPECT_EQ(FT_putFile(session, small.c_str(), next, nullptr), TANVORO_RESULT_OK);
-        EXPECT_EQ(FT_pushFile(session, large.c_str(), remote, nullptr), TANVORO_RESULT_OK);
-        EXPECT_EQ(FT_checkError(session, nullptr), TANVORO_RESULT_DISK_FULL);
         EXPECT_EQ(FT_checkError(session, nullptr), TANVORO_RESULT_OK);
     }
 }
@@ -236,7 +234,7 @@ TEST_F(RemoteFiles, APushWhoseConnectionHasGoneIsNoSuccess) {
 TEST_F(RemoteFiles, APipeIsReadOnlyOnce) {
     LastingConnection lasting(server);
     Session session(lasting, FT_openSession, FT_closeSession);
-    const std::string name = local.path("pipe"), bytes = pattern(piece);
+    const std::string name = local.path("pipe"), bytes = pattern(1000);
     ASSERT_EQ(mkfifo(name.c_str(), 0600), 0);
     Ticket ticket;
     ASSERT_EQ(FT_pushFile(session, name.c_str(), remote, ticket), TANVORO_RESULT_OK);
