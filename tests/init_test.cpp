@@ -267,6 +267,7 @@ TEST_F(ConnectionTest, ARecordThatHoldsAnythingCanBeConnected) {
 
 TEST_F(ConnectionTest, CallsMeetADisconnectOnAnotherThread) {
     ASSERT_EQ(connect(), TANVORO_RESULT_OK);
+    server.keep_calls(false);
     std::atomic<bool> ended{false};
     std::atomic<int> done{0};
     const auto call = [&] {
@@ -278,16 +279,17 @@ TEST_F(ConnectionTest, CallsMeetADisconnectOnAnotherThread) {
             EXPECT_TRUE(result == TANVORO_RESULT_OK || result == TANVORO_RESULT_CONNECTION_FAILED ||
                         result == TANVORO_RESULT_INVALID_HANDLE)
                 << result;
+            std::this_thread::sleep_for(std::chrono::microseconds(300)); // now and then nobody calls
         }
     };
     std::thread callers[] = {std::thread(call), std::thread(call)};
     for (int round = 0; round < 50; round++) {
         const int before = done;
         EXPECT_TRUE(eventually([&] { return done > before; }));
-        TanvoroResult result;
-        while ((result = disconnect()) == TANVORO_RESULT_BUSY) std::this_thread::yield();
-        ASSERT_EQ(result, TANVORO_RESULT_OK);
-        ASSERT_EQ(connect(), TANVORO_RESULT_OK);
+        TanvoroResult result = TANVORO_RESULT_BUSY;
+        EXPECT_TRUE(eventually([&] { return (result = disconnect()) != TANVORO_RESULT_BUSY; }));
+        EXPECT_EQ(result, TANVORO_RESULT_OK);
+        EXPECT_EQ(connect(), TANVORO_RESULT_OK);
     }
     ended = true;
     for (std::thread &caller : callers) caller.join();
