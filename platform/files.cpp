@@ -160,6 +160,26 @@ std::string local_path(const char *name) {
     return local_root() + (separated ? "" : "/") + path.substr(2);
 }
 
+std::string full_path(const char *name) {
+    constexpr char separators[] = "/\\";
+    std::string text = name;
+    const bool drive = text.size() > 1 && text[1] == ':';
+    if (!drive && text.find_first_of(separators) != 0) text = std::filesystem::current_path().string() + "/" + text;
+    std::string result = drive ? text.substr(0, 2) : "";
+    const size_t root = result.size();
+    for (size_t from = root; from < text.size();) {
+        const size_t end = std::min(text.find_first_of(separators, from + 1), text.size());
+        const std::string_view part = std::string_view(text).substr(from, end - from);
+        const std::string_view entry = part.substr(std::min(part.find_first_not_of(separators), part.size()));
+        if (entry == "..")
+            result.resize(std::max(root, std::min(result.find_last_of(separators), result.size())));
+        else if (!entry.empty() && entry != ".")
+            result += part;
+        from = end;
+    }
+    return result;
+}
+
 void set_local_root(const std::string &folder) {
     const std::lock_guard lock(root_mutex);
     chosen_root() = folder;

@@ -1,0 +1,183 @@
+// The server's configuration: what is saved equals the server's and restores to it, nothing of it stays on the
+// server, and a transfer that fails at any step is a failure of the call.
+#include "api/server/configuration.h"
+#include "kit.h"
+#include "print_server/sysconf.h"
+
+using namespace tanvoro;
+
+namespace {
+
+using Statuses = std::vector<TanvoroSaveRestoreStatus>;
+
+class ConfigurationTest : public testing::Test {
+protected:
+    /// What lies on the server's disk for a while.
+    std::vector<std::string> left() const {
+        std::vector<std::string> names;
+        for (const std::string &name : files.list("/not-scsi0"))
+            for (const std::string &file : files.list("/not-scsi0/" + name)) names.push_back(name + "/" + file);
+        return names;
+    }
+    static Statuses taken_statuses(TanvoroSaveRestoreStatus *statuses, int32_t count) {
+        const BlockOwner<TanvoroSaveRestoreStatus> owner(statuses);
+        return {statuses, statuses + count};
+    }
+
+    Server server;
+    Files &files = server.add<Files>();
+    Configuration &configuration = server.add<Configuration>(files);
+    Connection connection{server, "guest", nullptr};
+    LocalFolder local;
+    const std::string file = local.path("configuration");
+};
+
+TEST_F(ConfigurationTest, WhatIsSavedRestoresToTheSame) {
+    const struct {
+        decltype(&SYSCONF_saveConfiguration) save, restore;
+    } roads[] = {{SYSCONF_saveConfiguration, SYSCONF_restoreConfiguration},
+                 {SERVER_saveConfiguration, SERVER_restoreConfiguration}};
+    for (const auto &[save, restore] : roads) {
+        configuration.set("Color", "profile=" + pattern(300000));
+        const std::string archive = configuration.archive();
+        const auto settings = configuration.settings();
+        ASSERT_EQ(save(connection, file.c_str(), nullptr), TANVORO_RESULT_OK);
+        EXPECT_TRUE(contents(file) == archive);
+        configuration.set("Color", "profile=none");
+        configuration.set("Media", "new");
+        ASSERT_EQ(restore(connection, file.c_str(), nullptr), TANVORO_RESULT_OK);
+        EXPECT_TRUE(configuration.settings() == settings);
+        EXPECT_EQ(left(), std::vector<std::string>());
+    }
+    // On the server's own disk it is moved, not carried.
+    const std::string archive = configuration.archive();
+    ASSERT_EQ(SERVER_saveConfiguration(connection, "/not-scsi0/backup/today", nullptr), TANVORO_RESULT_OK);
+    EXPECT_TRUE(files.content("/not-scsi0/backup/today").text() == archive);
+    EXPECT_EQ(SERVER_restoreConfiguration(connection, "/not-scsi0/backup/today", nullptr), TANVORO_RESULT_OK);
+    EXPECT_EQ(SERVER_saveConfiguration(connection, nullptr, nullptr), TANVORO_RESULT_BAD_PARAM);
+}
+
+TEST_F(ConfigurationTest, CategoriesHaveTheirStatuses) {
+    const char *names[] = {"Color", "Weather"};
+    const Statuses unknown = {TANVORO_SAVE_RESTORE_STATUS_OK, TANVORO_SAVE_RESTORE_STATUS_CAT_UNKNOWN};
+    const Statuses missing = {TANVORO_SAVE_RESTORE_STATUS_OK, TANVORO_SAVE_RESTORE_STATUS_CAT_NOT_FOUND};
+    const auto settings = configuration.settings();
+    TanvoroSaveRestoreStatus *statuses = nullptr;
+    int32_t count = 2;
+    char *on_server = nullptr;
+    EXPECT_EQ(SYSCONF_saveConfigByCategories(connection, names, &statuses, &count, file.c_str(), nullptr),
+              TANVORO_RESULT_OK);
+    EXPECT_EQ(taken_statuses(statuses, count), unknown);
+    EXPECT_EQ(left(), std::vector<std::string>());
+    EXPECT_EQ(SYSCONF_saveConfigByCategoriesEx(connection, names, &statuses, &count, &on_server, nullptr),
+              TANVORO_RESULT_OK);
+    EXPECT_EQ(taken_statuses(statuses, count), unknown);
+    const std::string kept = taken(on_server);
+    EXPECT_TRUE(files.exists(kept)) << kept;
+
+    configuration.set("Color", "none");
+    configuration.set("Network", "none");
+    EXPECT_EQ(SYSCONF_restoreConfigByCategories(connection, names, &statuses, &count, file.c_str(), nullptr),
+              TANVORO_RESULT_OK);
+    EXPECT_EQ(taken_statuses(statuses, count), missing);
+    EXPECT_EQ(configuration.settings().at("Color"), settings.at("Color"));
+    EXPECT_EQ(configuration.settings().at("Network"), "none");
+    configuration.set("Color", "none");
+    EXPECT_EQ(SYSCONF_restoreConfigByCategoriesEx(connection, names, &statuses, &count, kept.c_str(), nullptr),
+              TANVORO_RESULT_OK);
+    EXPECT_EQ(taken_statuses(statuses, count), missing);
+    EXPECT_EQ(configuration.settings().at("Color"), settings.at("Color"));
+
+    server.forget();
+    for (const char *name : {static_cast<const char *>(nullptr), "/scsi0/tmp/x", "/not-scsi0/x"})
+        EXPECT_EQ(SYSCONF_restoreConfigByCategoriesEx(connection, names, &statuses, &count, name, nullptr),
+                  TANVORO_RESULT_BAD_PARAM);
+    EXPECT_EQ(SYSCONF_saveConfigByCategories(connection, nullptr, &statuses, &count, file.c_str(), nullptr),
+              TANVORO_RESULT_PARAMETER_MAY_NOT_BE_NULL);
+    EXPECT_EQ(SYSCONF_restoreConfigByCategories(connection, names, &statuses, nullptr, file.c_str(), nullptr),
+              TANVORO_RESULT_PARAMETER_MAY_NOT_BE_NULL);
+    count = -1;
+    EXPECT_EQ(SYSCONF_saveConfigByCategories(connection, names, &statuses, &count, file.c_str(), nullptr),
+              TANVORO_RESULT_BAD_PARAM);
+    EXPECT_TRUE(server.received().empty());
+}
+
+TEST_F(ConfigurationTest, AReportIsFetched) {
+    TanvoroVkrStatus status = TANVORO_VKR_ERR;
+    EXPECT_EQ(SYSCONF_getSystemConfiguration(connection, SYSCONF_VKR_FLAG_ALL_SECTIONS, SYSCONF_VKR_TEXT_FILE,
+                                             "de_DE", file.c_str(), &status, nullptr),
+              TANVORO_RESULT_OK);
+    EXPECT_EQ(status, TANVORO_VKR_OK);
+    EXPECT_NE(contents(file).find("(de_DE)\nColor: "), std::string::npos);
+    EXPECT_EQ(left(), std::vector<std::string>());
+}
+
+TEST_F(ConfigurationTest, AFailureOfAnyStepIsOneOfTheCall) {
+    using Call = std::function<TanvoroResult()>;
+    const Call save = [&] { return SYSCONF_saveConfiguration(connection, file.c_str(), nullptr); };
+    const Call restore = [&] { return SYSCONF_restoreConfiguration(connection, file.c_str(), nullptr); };
+    const Call server_save = [&] { return SERVER_saveConfiguration(connection, file.c_str(), nullptr); };
+    const Call server_restore = [&] { return SERVER_restoreConfiguration(connection, file.c_str(), nullptr); };
+    const Call move = [&] { return SERVER_saveConfiguration(connection, "/not-scsi0/backup", nullptr); };
+    constexpr TanvoroResult refused = TANVORO_RESULT_DISK_FULL, not_found = TANVORO_RESULT_FILE_NOT_FOUND;
+    const struct {
+        const Call &call;
+        const char *step;
+        TanvoroResult result;
+        bool cleaned = true; // nothing stays on the server
+    } steps[] = {
+        {save, "SYSCONF_saveConfiguration", not_found},
+        {save, "FT_openSession", refused, false},
+        {save, "FT_read64", refused},
+        {save, "FT_delete", refused, false},
+        {restore, "FT_openSession", not_found},
+        {restore, "FT_write64", refused},
+        {restore, "SYSCONF_restoreConfiguration", refused},
+        {server_save, "FT_openSession", refused},
+        {server_save, "FT_mktmpdir", refused},
+        {server_save, "SERVER_saveConfiguration", refused},
+        {server_save, "FT_read64", refused},
+        {server_save, "FT_delete", refused},
+        {move, "FT_move", refused},
+        {server_restore, "FT_mktmpdir", refused},
+        {server_restore, "FT_write64", refused},
+        {server_restore, "SERVER_restoreConfiguration", refused},
+    };
+    store(file, configuration.archive());
+    for (const auto &[call, step, result, cleaned] : steps) {
+        SCOPED_TRACE(step);
+        server.answer(step, {.result = refused});
+        EXPECT_EQ(call(), result);
+        server.answer(step, {});
+        EXPECT_EQ(left().empty(), cleaned);
+        for (const std::string &name : left()) files.remove("/not-scsi0/" + name);
+        store(file, configuration.archive());
+    }
+    // A server that names no folder, and a caller who gives up.
+    server.answer("FT_mktmpdir", {.result = 0, .times = 2});
+    EXPECT_EQ(server_save(), TANVORO_RESULT_SYSTEM_ERROR);
+    EXPECT_EQ(server_restore(), TANVORO_RESULT_SYSTEM_ERROR);
+    server.answer("FT_read64", {.silent = true});
+    Ticket ticket;
+    EXPECT_EQ(SYSCONF_saveConfiguration(connection, file.c_str(), ticket), TANVORO_RESULT_OK);
+    ASSERT_TRUE(server.wait_for_calls("FT_read64"));
+    EXPECT_EQ(ticket.cancel(), TANVORO_RESULT_CANCELED);
+    EXPECT_TRUE(left().empty());
+}
+
+TEST(ConfigurationPaths, OnlyWhatLiesBelowTheRootIsOnTheServersDisk) {
+    const std::pair<const char *, const char *> cases[] = {
+        {"e:\\qvz\\server\\a\\b.txt", "/not-scsi0\\a\\b.txt"},
+        {"E:\\QVZ\\Server\\.\\c.txt", "/not-scsi0\\c.txt"},
+        {"e:\\qvz\\server\\..\\c.txt", ""},
+        {"e:\\qvz\\server2\\c.txt", ""},
+        {"e:\\qvz\\server", ""},
+        {"/not-scsi0/a", "/not-scsi0/a"},
+        {"/NOT-SCSI0/a", ""},
+        {"a.txt", ""},
+    };
+    for (const auto &[path, name] : cases) EXPECT_EQ(server_path_of(path, usual_install_root), name) << path;
+    EXPECT_EQ(server_path_of("/srv/./disk/x/../y", "/srv/disk"), "/not-scsi0/y");
+}
+
+} // namespace
