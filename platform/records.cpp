@@ -2,6 +2,7 @@
 
 #include "platform/handle.h"
 
+#include <algorithm>
 #include <new>
 
 namespace tanvoro {
@@ -56,11 +57,28 @@ bool copy_fields(const Record &record, void *to, const void *from) noexcept {
     return true;
 }
 
+/// Copies a record with those that follow it in its chain, which belong to whoever has the first one. NULL when
+/// there is no memory.
+void *copy_chain(const Record &record, const void *value) noexcept {
+    void *first = copy_record(record, value);
+    const auto link = std::ranges::find_if(record.fields, [&](const Field &field) { return links(record, field); });
+    if (link == record.fields.end()) return first;
+    for (void *last = first; last;) {
+        value = load<const void *>(field_place(*link, value));
+        if (!value) return first;
+        void *next = copy_record(record, value);
+        store(field_place(*link, last), next);
+        last = next;
+    }
+    free_record(record, first);
+    return nullptr;
+}
+
 bool copy_element(const Field &field, void *to, const void *from) noexcept {
     if (field.form == Form::Row) return copy_fields(*field.record, to, from);
     const void *original = load<const void *>(from);
     void *copy = field.type == Type::Text ? tanvoro_core_strdup(static_cast<const char *>(original))
-                                          : copy_record(*field.record, original);
+                                          : copy_chain(*field.record, original);
     store(to, copy);
     return copy || !original;
 }
