@@ -98,7 +98,7 @@ Outcome work(const Function &function, const Slot *arguments, bool own_ticket) {
     for (;;) {
         if (server && !is_handle(server)) return failed(function, TANVORO_RESULT_INVALID_HANDLE);
         const bool repeats = !once && reconnects(server);
-        const int32_t limit = server ? read_shared(server->timeout_seconds) : 0;
+        const int32_t limit = server ? LimitedCalls::time_limit(server) : 0;
         Outcome outcome = server && is_down(server) ? failed(function, TANVORO_RESULT_CONNECTION_FAILED)
                                                     : attempt(function, arguments);
         if (once) return outcome;

@@ -55,6 +55,31 @@ TanvoroResult result_of_exception() noexcept;
 /// refused when it is not.
 extern const bool core_library_fits;
 
+/// Gives the remote calls that the calling thread makes while this lives a time limit of their own, in place of the
+/// handle's. Calls of other threads on the same handle keep that one.
+class LimitedCalls {
+public:
+    explicit LimitedCalls(int32_t seconds) noexcept;
+    ~LimitedCalls();
+    LimitedCalls(const LimitedCalls &) = delete;
+    LimitedCalls &operator=(const LimitedCalls &) = delete;
+
+    /// Whether the request of one of the calls has left, so that the server may act on it without an answer.
+    bool sent() const noexcept { return sent_; }
+
+    // What holds for the calling thread's next remote call.
+
+    /// In seconds; 0 or less: none.
+    static int32_t time_limit(const TanvoroServerHandle *server) noexcept;
+    /// Where to note that its request has left; NULL when nobody asks.
+    static bool *place_for_sent() noexcept;
+
+private:
+    LimitedCalls *outer_;
+    int32_t seconds_;
+    bool sent_ = false;
+};
+
 /// Called by a body that has done something that must not happen twice, such as delivering print data: when its
 /// connection fails then, the frame returns that instead of running the body again after a reconnect. The same
 /// holds for a body that has called this one without a ticket.

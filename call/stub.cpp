@@ -5,6 +5,7 @@
 
 #include <algorithm>
 #include <string>
+#include <utility>
 #include <vector>
 
 namespace tanvoro {
@@ -18,6 +19,8 @@ Outcome failed(TanvoroResult result) noexcept {
 Outcome returned(TanvoroResult result) noexcept {
     return {slot(result), result == TANVORO_RESULT_OK};
 }
+
+thread_local LimitedCalls *limited_calls = nullptr;
 
 /// The request is a copy of everything that the caller sends, secrets included.
 struct Request : Buffer {
@@ -67,12 +70,13 @@ int32_t exchange(const Function &function, TanvoroServerHandle *server, const Re
                       .request = request.bytes(),
                       .major = procedure.family->major,
                       .minor = procedure.family->minor,
-                      .timeout_seconds = read_shared(server->timeout_seconds),
+                      .timeout_seconds = LimitedCalls::time_limit(server),
                       .idle_timeout_seconds = extension ? extension->idle_timeout_secs.load() : 0,
                       .one_way = procedure.one_way,
                       .sealed = request.secret,
                       .fingerprint = fingerprint,
-                      .ticket = ticket},
+                      .ticket = ticket,
+                      .sent = LimitedCalls::place_for_sent()},
                      reply);
 }
 
@@ -120,6 +124,21 @@ Outcome call_with_credentials(const Function &function, const Slot *arguments) {
 }
 
 } // namespace
+
+LimitedCalls::LimitedCalls(int32_t seconds) noexcept
+    : outer_(std::exchange(limited_calls, this)), seconds_(seconds) {}
+
+LimitedCalls::~LimitedCalls() {
+    limited_calls = outer_;
+}
+
+int32_t LimitedCalls::time_limit(const TanvoroServerHandle *server) noexcept {
+    return limited_calls ? limited_calls->seconds_ : read_shared(server->timeout_seconds);
+}
+
+bool *LimitedCalls::place_for_sent() noexcept {
+    return limited_calls ? &limited_calls->sent_ : nullptr;
+}
 
 TanvoroServerHandle *server_of(const Function &function, const Slot *arguments) noexcept {
     if (function.parameters.empty()) return nullptr;

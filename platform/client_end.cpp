@@ -84,6 +84,7 @@ struct ClientEnd::Exchange {
     bool answered = true; // the server sends a reply
     bool sealed = false;
     TanvoroNBTicket *ticket = nullptr; // receives the server's progress
+    bool *left = nullptr;              // becomes true when the frame is on its way
 };
 
 int32_t ClientEnd::call(const RemoteCall &call, Buffer &reply) {
@@ -91,8 +92,9 @@ int32_t ClientEnd::call(const RemoteCall &call, Buffer &reply) {
     std::chrono::seconds silence(call.idle_timeout_seconds);
     Sitting place(*this, silence.count() > 0 ? silence : default_silence, !call.one_way);
     CancelHook hook(call.ticket ? call.ticket->ticket_id : -1, cancel, &place.call);
-    Exchange exchange{call.request, moment_after(call.timeout_seconds), !call.one_way,
-                      call.sealed || seals_everything(), call.ticket};
+    Exchange exchange{call.request,  moment_after(call.timeout_seconds),
+                      !call.one_way, call.sealed || seals_everything(),
+                      call.ticket,   call.sent};
     FrameStart start(FrameType::Call, place.call.id, 0, call.one_way ? frame_one_way : 0);
     start.put(call.major).put(call.minor).put_text(call.name).put_text(call.fingerprint ? call.fingerprint : "");
     int32_t status = make(exchange, place.call, start);
@@ -168,6 +170,7 @@ int32_t ClientEnd::make(const Exchange &exchange, Call &call, FrameStart &start)
         prepare(call, exchange.answered);
         start.set_id(call.id);
     }
+    if (sent == Sent::Yes && exchange.left) *exchange.left = true;
     if (sent == Sent::Yes && !exchange.answered) return 0;
     for (;;) {
         if (sent == Sent::Yes) wait(call, exchange.end);

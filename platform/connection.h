@@ -47,6 +47,7 @@ struct RemoteCall {
     bool sealed = false; // the request or its reply carries a secret
     const char *fingerprint = nullptr;
     TanvoroNBTicket *ticket = nullptr; // receives the server's progress; its cancel ends the call
+    bool *sent = nullptr;              // becomes true when the request has left, whatever comes of the call
 };
 
 /// Opens a connection. `version` is the one asked for (0 or less: any) and receives the one agreed on. `ssl_mode`
