@@ -9,9 +9,6 @@
 
 namespace tanvoro {
 
-/// The message with which a server tells whether it sleeps.
-inline constexpr int32_t message_server_sleeps = 76000;
-
 class ClientEnd : public Link {
 public:
     ClientEnd(std::unique_ptr<Stream> stream, FrameReader frames, const Admission &admission);

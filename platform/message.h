@@ -5,6 +5,9 @@
 
 namespace tanvoro {
 
+/// The message with which a server tells that it sleeps, or is awake; the connection itself takes note of it.
+inline constexpr int32_t message_server_sleeps = 76000;
+
 /// What a message callback gets; valid only during the call. The payload has a NUL behind its last byte.
 struct TanvoroConMessage {
     int32_t uid = 0; // the connection that it came on

@@ -517,7 +517,10 @@ void Attributes::serve(const char *name, Procedure procedure) {
     const bool named = std::ranges::count(parameters, std::string_view("device_index"), &Field::name);
     server_.serve(name, [this, procedure, named](Call &call) -> int32_t {
         const auto device = devices_.find(named ? static_cast<int32_t>(call.number("device_index")) : 0);
-        return device == devices_.end() ? TANVORO_RESULT_BAD_DEVICE_INDEX : procedure(device->second, call);
+        if (device == devices_.end()) return TANVORO_RESULT_BAD_DEVICE_INDEX;
+        const int32_t result = procedure(device->second, call);
+        for (const auto &listener : listeners_) listener();
+        return result;
     });
 }
 
@@ -536,6 +539,15 @@ void Attributes::add(int32_t index, AttributeKey key) {
 void Attributes::add(int32_t device, AttributeConstraint constraint) {
     const auto lock = server_.lock();
     devices_.at(device).constraints.push_back(std::move(constraint));
+}
+
+std::string Attributes::default_of(int32_t device, const std::string &key) {
+    return find_key(devices_.at(device), key).default_value;
+}
+
+void Attributes::listen(std::function<void()> listener) {
+    const auto lock = server_.lock();
+    listeners_.push_back(std::move(listener));
 }
 
 } // namespace tanvoro

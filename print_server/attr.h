@@ -50,6 +50,10 @@ public:
     /// Adds a key, or puts it in the place of the one with its name. A device comes to be with its first key.
     void add(int32_t device, AttributeKey key);
     void add(int32_t device, AttributeConstraint constraint);
+    /// Throws Refusal when there is no such key.
+    std::string default_of(int32_t device, const std::string &key);
+    /// Calls a store after every call that may have changed something, as handlers run.
+    void listen(std::function<void()> listener);
 
 private:
     using Procedure = int32_t (*)(AttributeDevice &device, Call &call);
@@ -58,6 +62,7 @@ private:
 
     Server &server_;
     std::map<int32_t, AttributeDevice> devices_;
+    std::vector<std::function<void()>> listeners_;
 };
 
 } // namespace tanvoro

@@ -3,7 +3,7 @@
 #include "print_server/dl.h"
 #include "print_server/ft.h"
 #include "print_server/jobm.h"
-#include "print_server/server.h"
+#include "print_server/server_status.h"
 
 #include <charconv>
 #include <csignal>
@@ -93,8 +93,8 @@ void run(const Options &options) {
 
     Server server(options.listen);
     server.keep_calls(false);
-    server.add<Attributes>();
     Jobs &jobs = server.add<Jobs>();
+    server.add<ServerStatus>(server.add<Attributes>(), jobs);
     server.add<PrintData>(jobs, server.add<Files>());
     add_jobs(jobs, options.jobs);
     for (const auto &[name, password] : options.users) server.accounts.add(name, password);

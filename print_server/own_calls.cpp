@@ -1,6 +1,8 @@
 // The calls of the connection itself, which the interface does not declare.
 #include "print_server/state.h"
 
+#include "platform/message.h"
+
 #include <cstring>
 #include <filesystem>
 #include <system_error>
@@ -13,10 +15,8 @@ namespace {
 constexpr int32_t services_ready = -7246;
 constexpr int32_t thread_dedicated = -7248;
 
-constexpr int32_t status_message = 76000;
-
 Message status(bool asleep) {
-    return {.code = status_message, .arg2 = asleep ? 1 : 2};
+    return {.code = message_server_sleeps, .arg2 = asleep ? 1 : 2};
 }
 
 } // namespace
@@ -73,7 +73,7 @@ void ServerState::add_own_calls() {
         const std::lock_guard lock(mutex);
         const ConnectionPointer connection = find(call.con_handle());
         if (!connection) return 0;
-        connection->interests.insert(status_message);
+        connection->interests.insert(message_server_sleeps);
         post(connection, status(asleep));
         return 0;
     });
