@@ -274,5 +274,33 @@ TEST_F(JobsWithLittleMemory, ASubscriberThatLosesAnEventLearnsOfIt) {
     EXPECT_GT(lost, 0);
 }
 
+TEST_F(JobsWithLittleMemory, SumsOfJobDataAreRightOrTheirSubscriptionFails) {
+    int failures = 0;
+    refuse_each_block([&](int blocks) {
+        AttributeList copies; // that other tests have left; a long list takes many blocks
+        JOBM_deleteJobsWithSelectedAttributes(&session, copies.add("original job ID", job).get(), nullptr);
+        ASSERT_EQ(JOBM_setJobAttribute(&session, job, "size", "100", nullptr), TANVORO_RESULT_OK);
+        static std::atomic<int> held; // -1: not told yet
+        held = -1;
+        const auto receive = [](TanvoroStorageInfoEvent *event, void *) {
+            held = std::atoi(event->attributes->values[2]);
+        };
+        blocks_left = blocks;
+        TanvoroNBTicket ticket = {-1, nullptr};
+        TanvoroResult result = SERVER_getStorageInfoEventsEx(&handle, receive, nullptr, &ticket);
+        const bool started = result == TANVORO_RESULT_OK;
+        if (started) result = TANVORO_RESULT_PENDING;
+        while (held < 0 && result == TANVORO_RESULT_PENDING) {
+            usleep(100);
+            ASSERT_EQ(NB_checkTicket(&ticket, nullptr, nullptr, &result), TANVORO_RESULT_OK);
+        }
+        blocks_left = INT32_MAX;
+        failures += held < 0;
+        EXPECT_TRUE(held == 100 || result != TANVORO_RESULT_PENDING) << blocks << ": " << held;
+        if (started) NB_cancel_block_destroy(&ticket);
+    });
+    EXPECT_GT(failures, 0);
+}
+
 } // namespace
 } // namespace tanvoro
