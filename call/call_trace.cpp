@@ -158,6 +158,7 @@ private:
         const int64_t count = number_of_elements(parameter);
         for (int32_t i = 0; i < count; i++) {
             if (i == elements_max) break;
+            if (parameter.wide && ends_before(static_cast<const char *>(elements), i)) return;
             if (stars)
                 block_.print("    (%.*s%s)[%d] = ", stars, "**", parameter.name, i);
             else
@@ -167,6 +168,11 @@ private:
         }
         if (count >= elements_max)
             block_.print("    <stopped dumping large array after %d elements>\n", elements_max);
+    }
+
+    /// Whether a text of 16-bit units has its last one, which is zero, right before this byte.
+    static bool ends_before(const char *bytes, int32_t i) noexcept {
+        return i >= 2 && i % 2 == 0 && bytes[i - 2] == 0 && bytes[i - 1] == 0;
     }
 
     int64_t number_of_elements(const Field &array) const noexcept {

@@ -81,6 +81,7 @@ struct Field {
     bool masked = false;     // the call trace shows asterisks in place of its value
     bool cut = false;        // output text: one that is too long for the caller's buffer is cut, not refused
     bool kept = false;       // parameter: an input snapshot passes the caller's own record on, not a copy
+    bool wide = false;       // parameter: bytes of 16-bit units, which can end before their count, at a zero unit
     uint8_t levels = 0;      // parameters that point to a record or to a handle's place: the number of "*"
 
     int16_t count = -1;    // position of the field that holds the number of elements, -1 when there is none

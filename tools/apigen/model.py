@@ -96,6 +96,7 @@ class Declared:
     cut: bool = False
     one: bool = False  # a pointer to one character, which is no text
     kept: bool = False
+    wide: bool = False  # the bytes of 16-bit units, which end at a zero unit
     count: str | None = None
     size: int | None = None
     size_name: str | None = None

@@ -42,7 +42,7 @@ class Tables:
         returned = indirect and d.direction == "out" and not d.bare
         if returned and (form != "Value" or kind in ("Text", "Record")):
             items.append(".allocated = true")
-        for mark in ("credential", "masked", "cut", "kept"):
+        for mark in ("credential", "masked", "cut", "kept", "wide"):
             if getattr(d, mark):
                 items.append(f".{mark} = true")
         if not record and (kind == "Record" or d.base in HANDLES and kind == "Opaque"):
