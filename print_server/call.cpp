@@ -179,9 +179,14 @@ void Call::set(Parameter parameter, const char *text) {
 }
 
 void Call::set(Parameter parameter, std::vector<std::string> texts) {
+    const std::move_iterator first(texts.begin()), last(texts.end());
+    set(parameter, std::vector<std::optional<std::string>>(first, last));
+}
+
+void Call::set(Parameter parameter, std::vector<std::optional<std::string>> texts) {
     const auto kept = keep(std::move(texts));
     std::vector<const char *> pointers;
-    for (const std::string &text : *kept) pointers.push_back(text.c_str());
+    for (const auto &text : *kept) pointers.push_back(text ? text->c_str() : nullptr);
     const auto array = keep(std::move(pointers));
     set_array(parameter, array->data(), array->size(), sizeof(char *));
 }

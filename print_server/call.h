@@ -6,6 +6,7 @@
 
 #include <functional>
 #include <memory>
+#include <optional>
 #include <string>
 #include <vector>
 
@@ -39,7 +40,8 @@ public:
     /// A text; empty for NULL. Of an array of bytes, the bytes.
     std::string text(Parameter parameter) const;
     std::vector<std::string> texts(Parameter parameter) const;
-    /// The numbers of an array, with elements of the type that the interface gives.
+    /// The numbers of an array, with elements of the type that the interface gives. An array of texts is one of
+    /// `const char *`, where texts can be NULL.
     template <class T>
     std::span<const T> numbers(Parameter parameter) const {
         const Elements elements = array(parameter, sizeof(T));
@@ -95,6 +97,7 @@ public:
     void set(Parameter parameter, std::string text);
     void set(Parameter parameter, const char *text); // NULL stays absent
     void set(Parameter parameter, std::vector<std::string> texts);
+    void set(Parameter parameter, std::vector<std::optional<std::string>> texts); // some can be absent
     void set(Parameter parameter, std::initializer_list<const char *> texts) {
         set(parameter, std::vector<std::string>(texts.begin(), texts.end()));
     }

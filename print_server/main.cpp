@@ -3,6 +3,7 @@
 #include "print_server/dl.h"
 #include "print_server/ft.h"
 #include "print_server/jobm.h"
+#include "print_server/locl.h"
 #include "print_server/server_status.h"
 
 #include <charconv>
@@ -96,6 +97,7 @@ void run(const Options &options) {
     Jobs &jobs = server.add<Jobs>();
     server.add<ServerStatus>(server.add<Attributes>(), jobs);
     server.add<PrintData>(jobs, server.add<Files>());
+    server.add<StringTables>();
     add_jobs(jobs, options.jobs);
     for (const auto &[name, password] : options.users) server.accounts.add(name, password);
     for (const std::string &procedure : options.prepared) server.answer(procedure, {.prepared = true});
