@@ -88,6 +88,10 @@ void remove_handle(const TanvoroServerHandle *handle) noexcept {
     if (HandleEntry *entry = find_entry(handle)) entry->handle = nullptr;
 }
 
+bool is_registered(const TanvoroServerHandle *handle) noexcept {
+    return find_entry(handle);
+}
+
 bool is_handle(const TanvoroServerHandle *handle) noexcept {
     return find_entry(handle) && read_shared(handle->self) == handle;
 }

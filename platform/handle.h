@@ -121,6 +121,8 @@ TANVORO_CORE_API void add_handle(const TanvoroServerHandle *handle, bool allocat
 /// The record is none any more; calls on it are refused from now on.
 TANVORO_CORE_API void remove_handle(const TanvoroServerHandle *handle) noexcept;
 
+/// Whether the record is a server handle. Nothing of it is read, so the memory may be gone.
+TANVORO_CORE_API bool is_registered(const TanvoroServerHandle *handle) noexcept;
 /// Whether the record is a server handle, and points to itself as one does.
 TANVORO_CORE_API bool is_handle(const TanvoroServerHandle *handle) noexcept;
 /// Whether the library has allocated the handle.
