@@ -20,9 +20,10 @@ struct Measurement {
 };
 
 constexpr Measurement measurements[] = {
-    {"call", measure_call}, {"threads", measure_threads}, {"allocations", measure_allocations},
-    {"idle", measure_idle}, {"tickets", measure_tickets}, {"attributes", measure_attributes},
-    {"jobs", measure_jobs}, {"files", measure_files},     {"print-data", measure_print_data},
+    {"call", measure_call},       {"threads", measure_threads}, {"allocations", measure_allocations},
+    {"idle", measure_idle},       {"tickets", measure_tickets}, {"attributes", measure_attributes},
+    {"jobs", measure_jobs},       {"files", measure_files},     {"print-data", measure_print_data},
+    {"strings", measure_strings},
 };
 
 int usage() {

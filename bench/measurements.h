@@ -21,5 +21,6 @@ void measure_attributes(const Setting &setting);
 void measure_jobs(const Setting &setting);
 void measure_files(const Setting &setting);
 void measure_print_data(const Setting &setting);
+void measure_strings(const Setting &setting);
 
 } // namespace tanvoro::bench

@@ -5,6 +5,7 @@
 #include "print_server/dl.h"
 #include "print_server/ft.h"
 #include "print_server/jobm.h"
+#include "print_server/locl.h"
 
 #include <csignal>
 #include <malloc.h>
@@ -101,10 +102,11 @@ struct Ports {
         if (each == &old_server) break;
         fill(jobs);
         fill(each->add<Attributes>());
+        each->add<StringTables>();
         files.put(remote_file, zeros(file_size));
     }
     prepare(server, {"JOBM_getJobAttribute", "JOBM_getJobListWithSelectedAttributes", "ATTR_getAttributeKeysEx",
-                     "FT_write64", "FT_pushBuffer64"});
+                     "FT_write64", "FT_pushBuffer64", "LOCL_getString"});
     server.answer(slow_procedure, {.delay = std::chrono::seconds(1)});
     old_server.answer("DL_query_api_version", {.serve = outputs("major_version", 1, "minor_version", 4)});
 
