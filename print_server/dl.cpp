@@ -13,7 +13,8 @@ std::string_view data_of(const Call &call) {
 
 } // namespace
 
-PrintData::PrintData(Server &server, Jobs &jobs, const Files &files) : server_(server), jobs_(jobs), files_(files) {
+PrintData::PrintData(Server &server, Jobs &jobs, const Files &files)
+    : printers(server.add<LogicalPrinters>()), server_(server), jobs_(jobs), files_(files) {
     serve_sessions();
     serve_data();
     serve_results();
@@ -41,8 +42,10 @@ void PrintData::serve(const char *name, std::function<void(Call &)> procedure) {
 
 // ---- Sessions
 
-void PrintData::open(const Call &call, TanvoroInitialAction action) {
-    const std::string job = jobs_.begin({{"title", call.text("jobtitle")}, {"username", call.text("jobuser")}});
+void PrintData::open(const Call &call, TanvoroInitialAction action, JobAttributes settings) {
+    settings["title"] = call.text("jobtitle");
+    settings["username"] = call.text("jobuser");
+    const std::string job = jobs_.begin(std::move(settings));
     submissions_[call.new_session()] = {.job = job, .action = action};
 }
 
@@ -72,8 +75,8 @@ void PrintData::abandon(Submission &submission) {
 
 void PrintData::serve_sessions() {
     serve("DL_openSession", [this](Call &call) {
-        const bool holds = call.text("logical_printer") == "hold";
-        open(call, holds ? TANVORO_INITIAL_ACTION_HOLD : TANVORO_INITIAL_ACTION_PRINT);
+        LogicalPrinters::JobSettings settings = printers.job_settings(call.text("logical_printer"));
+        open(call, settings.action, std::move(settings.attributes));
     });
     serve("DL_openSessionWithInitialAction",
           [this](Call &call) { open(call, static_cast<TanvoroInitialAction>(call.number("action"))); });

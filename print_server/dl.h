@@ -1,9 +1,11 @@
-// Print-data sessions. Each is one job in the queue, which spools until the client says that its data is complete;
-// then the server prints it, unless it was sent to the logical printer "hold" or with another initial action.
+// Print-data sessions. Each is one job in the queue, which spools until the client says that its data is complete.
+// What happens then, and with which settings, is up to the logical printer that the job was sent to, or to the
+// initial action that the client chose.
 #pragma once
 
 #include "print_server/ft.h"
 #include "print_server/jobm.h"
+#include "print_server/lp.h"
 #include "tables/dl.h"
 
 namespace tanvoro {
@@ -11,6 +13,9 @@ namespace tanvoro {
 class PrintData {
 public:
     PrintData(Server &server, Jobs &jobs, const Files &files);
+
+    /// Where jobs can be sent.
+    LogicalPrinters &printers;
 
     /// Has the printer say something about a job. The client reads it as a result of the job's session, and those
     /// who follow the back channel get it with the job's id.
@@ -27,7 +32,7 @@ private:
         std::string results = {};            // that the client has not read yet
     };
 
-    void open(const Call &call, TanvoroInitialAction action);
+    void open(const Call &call, TanvoroInitialAction action, JobAttributes settings = {});
     Submission &find(int32_t session);
     Submission &of(const Call &call) { return find(static_cast<int32_t>(call.number("handle"))); }
     void append(Submission &submission, std::string_view data);

@@ -1,5 +1,6 @@
 // The print server as a program: it says where it listens, and serves until it is told to end (SIGTERM, SIGINT).
 #include "print_server/attr.h"
+#include "print_server/dev.h"
 #include "print_server/dl.h"
 #include "print_server/ft.h"
 #include "print_server/jobm.h"
@@ -98,6 +99,7 @@ void run(const Options &options) {
     server.add<ServerStatus>(server.add<Attributes>(), jobs);
     server.add<PrintData>(jobs, server.add<Files>());
     server.add<StringTables>();
+    server.add<Devices>(jobs).report(0, TANVORO_EVENT_DEVICE_STATUS_MESSAGE, "Ready");
     add_jobs(jobs, options.jobs);
     for (const auto &[name, password] : options.users) server.accounts.add(name, password);
     for (const std::string &procedure : options.prepared) server.answer(procedure, {.prepared = true});

@@ -158,6 +158,15 @@ public:
     }
     /// Names the handler of a procedure; the last one named serves it.
     void serve(const std::string &procedure, Handler handler);
+    /// The same for a handler without a result: the call succeeds unless it throws a Refusal.
+    template <class Procedure>
+    requires std::is_void_v<std::invoke_result_t<Procedure &, Call &>>
+    void serve(const std::string &name, Procedure procedure) {
+        serve(name, Handler([procedure](Call &call) {
+                  procedure(call);
+                  return TANVORO_RESULT_OK;
+              }));
+    }
     /// Held while a store's handler runs. A thread can take it more than once.
     std::unique_lock<std::recursive_mutex> lock() const;
     /// Runs the work after some time on the library's clock, as a handler runs.
