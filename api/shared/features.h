@@ -23,6 +23,12 @@ public:
         return value ? value : std::string_view();
     }
 
+    /// Calls `use` with each value of the features of this name.
+    void each(std::string_view name, auto use) const {
+        for (int32_t i = 0; i < count_; i++)
+            if (names_[i] && name == names_[i] && values_[i]) use(values_[i]);
+    }
+
 private:
     int32_t find(std::string_view name) const noexcept {
         for (int32_t i = 0; i < count_; i++)

@@ -69,11 +69,26 @@ public:
     RecordList(const RecordList &) = delete;
     RecordList &operator=(const RecordList &) = delete;
 
+    /// NULL where the list has no record.
+    T *operator[](int32_t index) const noexcept { return records && index < count_ ? records[index] : nullptr; }
+
     T **records = nullptr;
 
 private:
     const int32_t &count_;
 };
+
+/// Gives the program what it has a place for. Anything else stays with its owner.
+template <class T>
+void hand_out(T *&value, T **place) noexcept {
+    if (place) *place = std::exchange(value, nullptr);
+}
+
+/// Zeroed elements on the core heap; NULL when there is no memory.
+template <class T>
+T *new_array(size_t count) noexcept {
+    return static_cast<T *>(tanvoro_core_calloc(count, sizeof(T)));
+}
 
 /// A copy of the text on the core heap; NULL for NULL.
 inline char *copy_text(const char *text) {
