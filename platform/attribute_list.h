@@ -13,9 +13,9 @@ namespace tanvoro {
 
 /// An entry of an attribute list. A list may lack any of its arrays.
 struct Attribute {
-    std::string_view key; // empty when the entry has none
-    const char *value;    // may be NULL
-    bool locked;
+    std::string_view key;            // empty when the entry has none
+    const char *value;               // may be NULL
+    uint8_t locked;                  // 0 when it is not
     const TanvoroAttributes *nested; // may be NULL
 };
 
@@ -24,7 +24,8 @@ inline auto entries(const TanvoroAttributes *list) noexcept {
     const int32_t count = list && list->keys ? std::max(list->num_attributes, 0) : 0;
     return std::views::iota(0, count) | std::views::transform([list](int32_t i) {
                return Attribute{list->keys[i] ? list->keys[i] : std::string_view(),
-                                list->values ? list->values[i] : nullptr, list->locked && list->locked[i],
+                                list->values ? list->values[i] : nullptr,
+                                list->locked ? list->locked[i] : uint8_t(0),
                                 list->subattributes ? list->subattributes[i] : nullptr};
            });
 }

@@ -1,6 +1,7 @@
 // A program that runs out of memory in the middle of anything: its calls fail with a result, nothing ends or hangs
 // the program, and once there is memory again everything works.
 #include "print_server/jobm.h"
+#include "print_server/lp.h"
 #include "print_server/server.h"
 #include <tanvoro/tanvoro.h>
 
@@ -96,6 +97,7 @@ private:
         Server server;
         server.accounts.add("operator", "secret");
         server.add<Jobs>().add({{"title", "Menu"}});
+        server.add<LogicalPrinters>();
         const int port = server.port();
         char end;
         if (write(output, &port, sizeof port) != sizeof port || read(input, &end, 1) < 0) std::abort();
@@ -226,6 +228,32 @@ TEST_F(JobsWithLittleMemory, AWaitThatLosesAnEventFails) {
         blocks_left = INT32_MAX;
         failures += result != TANVORO_RESULT_OK;
         EXPECT_TRUE(result != TANVORO_RESULT_OK || *id) << blocks;
+    });
+    EXPECT_GT(failures, 0);
+}
+
+TEST_F(JobsWithLittleMemory, ASettingOfAPrinterIsChangedAloneOrNotAtAll) {
+    int failures = 0;
+    std::string written; // by the round before, whose connection may have ended
+    refuse_each_block([&](int blocks) {
+        TanvoroSessionHandle printers;
+        ASSERT_EQ(LP_openSession(&handle, &printers, nullptr), TANVORO_RESULT_OK);
+        const auto value = [&](const char *key) {
+            char *text = nullptr;
+            LP_getAttribute(&printers, "hold", key, &text, nullptr);
+            const std::string value = text ? text : "";
+            tanvoro_free(text);
+            return value;
+        };
+        EXPECT_EQ(value("setting_virtualPrinter/is_type"), "yes") << blocks;
+        EXPECT_TRUE(written.empty() || value("group/news") == written) << blocks;
+        written = std::to_string(blocks);
+        blocks_left = blocks;
+        const TanvoroResult result = LP_setAttribute(&printers, "hold", "group/news", written.c_str(), nullptr);
+        blocks_left = INT32_MAX;
+        if (result == TANVORO_RESULT_OK) return;
+        written.clear();
+        ++failures;
     });
     EXPECT_GT(failures, 0);
 }
