@@ -1,5 +1,5 @@
-// Devices: what the library does itself. It translates the texts that devices send, and brings the newer calls to
-// servers that have only the older ones.
+// Devices: what the library does itself. It translates the texts that devices send, tells from a device's events
+// how busy it is, and brings the newer calls to servers that have only the older ones.
 #include "bodies/dev.h"
 #include "api/shared/features.h"
 #include "api/shared/memory.h"
@@ -7,6 +7,7 @@
 #include "api/shared/subscription.h"
 #include "api/shared/text.h"
 #include "bodies/misc.h"
+#include "bodies/server.h"
 #include "platform/handle.h"
 #include "platform/system.h"
 
@@ -46,6 +47,26 @@ TanvoroResult follow(TanvoroServerHandle *server, TanvoroNBTicket *ticket,
     };
     return follow_events<TanvoroDeviceEvent>(
         server, ticket, callback, {.codes = {message_device}, .read = read, .complain = complain_of_end});
+}
+
+// ---- What a device does
+
+enum class Activity { None, Active, Error };
+
+/// Events that came with later servers count as errors, whatever their names say.
+Activity activity_of(TanvoroDeviceEventID event) noexcept {
+    switch (event) {
+    case TANVORO_EVENT_DEVICE_UNKNOWN_EVENT:
+    case TANVORO_EVENT_DEVICE_OK:
+    case TANVORO_EVENT_DEVICE_ONLINE:
+    case TANVORO_EVENT_DEVICE_IDLE:
+    case TANVORO_EVENT_DEVICE_STATUS_MESSAGE:
+    case TANVORO_EVENT_DEVICE_ERROR_MESSAGE: return Activity::None;
+    case TANVORO_EVENT_DEVICE_BUSY:
+    case TANVORO_EVENT_DEVICE_PRINTING:
+    case TANVORO_EVENT_DEVICE_SCANNING: return Activity::Active;
+    default: return Activity::Error;
+    }
 }
 
 // ---- System pages on servers that do not tell about them
@@ -239,6 +260,26 @@ TanvoroResult trpc_blocking_DEV_getMessages2(TanvoroServerHandle *server_handle,
     }
     hand_out(status.value, status_message);
     hand_out(error.value, error_message);
+    return TANVORO_RESULT_OK;
+}
+
+/// A server that cannot say whether it is busy adds nothing to what the device tells.
+TanvoroResult trpc_blocking_DEV_classifyCurrentEvents(TanvoroServerHandle *server_handle, int32_t device_index,
+                                                      int32_t *device_idle, int32_t *device_active,
+                                                      int32_t *device_error, TanvoroNBTicket *) {
+    int32_t count = 0;
+    Returned<TanvoroDeviceEventID> events;
+    TextList texts(count);
+    const TanvoroResult result = trpc_physical_DEV_getCurrentEvents(server_handle, device_index, &events.value,
+                                                                    &texts.texts, &count, nullptr);
+    if (result != TANVORO_RESULT_OK) return result;
+    Activity activity = Activity::None;
+    for (int32_t i = 0; i < count; i++) activity = std::max(activity, activity_of(events.value[i]));
+    if (trpc_blocking_SERVER_isIdle(server_handle, nullptr) == TANVORO_RESULT_BUSY)
+        activity = std::max(activity, Activity::Active);
+    if (device_idle) *device_idle = activity == Activity::None;
+    if (device_active) *device_active = activity == Activity::Active;
+    if (device_error) *device_error = activity == Activity::Error;
     return TANVORO_RESULT_OK;
 }
 

@@ -314,6 +314,41 @@ TEST_F(DevicesTest, ReportsThatDoNotComeLeaveTheProgramsPlacesAlone) {
     EXPECT_EQ(status, nullptr);
 }
 
+TEST_F(DevicesTest, ADeviceIsIdleActiveOrInError) {
+    const auto state = [&] {
+        int32_t idle = 7, active = 7, error = 7;
+        const TanvoroResult result = DEV_classifyCurrentEvents(connection, 0, &idle, &active, &error, nullptr);
+        if (result != TANVORO_RESULT_OK)
+            return std::to_string(result) + " " + std::to_string(idle + active + error);
+        EXPECT_EQ(idle + active + error, 1);
+        return std::string(idle ? "idle" : active ? "active" : "error");
+    };
+    const struct {
+        std::vector<TanvoroDeviceEventID> events;
+        const char *state, *state_of_busy_server;
+    } cases[] = {
+        {{}, "idle", "active"},
+        {{TANVORO_EVENT_DEVICE_IDLE, TANVORO_EVENT_DEVICE_ERROR_MESSAGE}, "idle", "active"},
+        {{TANVORO_EVENT_DEVICE_ONLINE, TANVORO_EVENT_DEVICE_PRINTING}, "active", "active"},
+        {{TANVORO_EVENT_DEVICE_PRINTING, TANVORO_EVENT_DEVICE_JAM}, "error", "error"},
+        {{TANVORO_EVENT_DEVICE_HARD_DISK_STATUS_NORMAL}, "error", "error"},
+        {{-5}, "error", "error"},
+    };
+    const std::string job = jobs.add();
+    for (const auto &[events, idle_server, busy_server] : cases) {
+        for (const TanvoroDeviceEventID event : events) devices.report(0, event);
+        jobs.change(job, {{"is spooling?", "no"}});
+        EXPECT_EQ(state(), idle_server);
+        jobs.change(job, {{"is spooling?", "yes"}});
+        EXPECT_EQ(state(), busy_server);
+        for (const TanvoroDeviceEventID event : events) devices.take_back(0, event);
+    }
+    server.answer("JOBM_openSession", {.result = TANVORO_RESULT_ACCESS_DENIED});
+    EXPECT_EQ(state(), "idle");
+    server.answer("DEV_getCurrentEvents", {.result = TANVORO_RESULT_BUSY});
+    EXPECT_EQ(state(), "-6 21");
+}
+
 TEST_F(DevicesTest, ReportsAreFollowed) {
     const Language language("en_US.UTF-8");
     Connection other(server);
