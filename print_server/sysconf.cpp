@@ -1,5 +1,6 @@
 #include "print_server/sysconf.h"
 
+#include "print_server/archive.h"
 #include "print_server/server.h"
 
 namespace tanvoro {
@@ -7,42 +8,6 @@ namespace tanvoro {
 namespace {
 
 constexpr std::string_view first_line = "print server configuration\n";
-
-/// Each setting follows its category, with the length of both in front.
-void append_text(std::string &archive, const std::string &text) {
-    archive.append(std::to_string(text.size())).append(" ").append(text).append("\n");
-}
-
-std::string pack(const std::map<std::string, std::string> &settings) {
-    std::string archive(first_line);
-    for (const auto &[category, setting] : settings) {
-        append_text(archive, category);
-        append_text(archive, setting);
-    }
-    return archive;
-}
-
-std::string take_text(std::string_view &archive) {
-    const size_t space = archive.find(' ');
-    const size_t size = space == std::string_view::npos ? 0 : std::strtoul(archive.data(), nullptr, 10);
-    if (space == std::string_view::npos || size + 1 >= archive.size() - space)
-        throw Refusal{TANVORO_RESULT_BAD_PARAM};
-    const std::string text(archive.substr(space + 1, size));
-    archive.remove_prefix(space + size + 2);
-    return text;
-}
-
-std::map<std::string, std::string> unpack(const std::string &bytes) {
-    std::string_view archive = bytes;
-    if (!archive.starts_with(first_line)) throw Refusal{TANVORO_RESULT_BAD_PARAM};
-    archive.remove_prefix(first_line.size());
-    std::map<std::string, std::string> settings;
-    while (!archive.empty()) {
-        const std::string category = take_text(archive);
-        settings[category] = take_text(archive);
-    }
-    return settings;
-}
 
 } // namespace
 
@@ -98,7 +63,7 @@ void Configuration::set(const std::string &category, const std::string &settings
 
 std::string Configuration::archive() const {
     const auto lock = server_.lock();
-    return pack(settings_);
+    return pack(first_line, settings_);
 }
 
 /// Stores a file for the client to fetch, and gives the server's own name of it.
@@ -109,7 +74,7 @@ std::string Configuration::store(const std::string &name, const std::string &con
 }
 
 void Configuration::restore(const std::string &name) {
-    settings_ = unpack(files_.content(name).text());
+    settings_ = unpack(first_line, files_.content(name).text());
 }
 
 int32_t Configuration::save_categories(Call &call) {
@@ -122,12 +87,12 @@ int32_t Configuration::save_categories(Call &call) {
         statuses.push_back(known ? TANVORO_SAVE_RESTORE_STATUS_OK : TANVORO_SAVE_RESTORE_STATUS_CAT_UNKNOWN);
     }
     call.set("results", statuses);
-    call.set("server_file", store("categories", pack(chosen)));
+    call.set("server_file", store("categories", pack(first_line, chosen)));
     return TANVORO_RESULT_OK;
 }
 
 int32_t Configuration::restore_categories(Call &call) {
-    const Settings saved = unpack(files_.content(call.text("filename")).text());
+    const Settings saved = unpack(first_line, files_.content(call.text("filename")).text());
     std::vector<TanvoroSaveRestoreStatus> statuses;
     for (const std::string &category : call.texts("categories")) {
         const auto found = saved.find(category);

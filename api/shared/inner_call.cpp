@@ -24,17 +24,22 @@ public:
     InnerCall(const InnerCall &) = delete;
     InnerCall &operator=(const InnerCall &) = delete;
 
-    TanvoroResult run(const std::function<TanvoroResult(TanvoroNBTicket *)> &start) {
+    TanvoroResult run(const std::function<TanvoroResult(TanvoroNBTicket *)> &start, int32_t seconds) {
         if (const TanvoroResult started = start(&ticket_); started != TANVORO_RESULT_OK) return started;
         running_ = true;
+        bool late = false;
         {
             const CancelHook hook(caller_ ? caller_->ticket_id : -1, cancel, this);
             if (nb_is_canceled(caller_)) cancel(this); // perhaps from further out and before, which the hook misses
             nb_register_progress_callback(&ticket_, pass_on, reinterpret_cast<char *>(this), progress_.every,
                                           progress_.count);
+            late = seconds > 0 &&
+                   nb_wait_on_nbt_or_cancel_or_timeout(&ticket_, caller_, seconds) == TANVORO_RESULT_TIMEOUT;
+            if (late) cancel(this);
             nb_wait(&ticket_);
         }
-        const TanvoroResult result = end();
+        TanvoroResult result = end();
+        if (late && result == TANVORO_RESULT_CANCELED) result = TANVORO_RESULT_TIMEOUT;
         // The call has repeated itself on each new connection, as long as it may.
         if (result == TANVORO_RESULT_CONNECTION_FAILED) do_not_repeat();
         return nb_is_canceled(caller_) ? TANVORO_RESULT_CANCELED : result;
@@ -77,8 +82,8 @@ private:
 } // namespace
 
 TanvoroResult run_inner_call(TanvoroNBTicket *caller, const StepProgress &progress,
-                             const std::function<TanvoroResult(TanvoroNBTicket *ticket)> &start) {
-    return InnerCall(caller, progress).run(start);
+                             const std::function<TanvoroResult(TanvoroNBTicket *ticket)> &start, int32_t seconds) {
+    return InnerCall(caller, progress).run(start, seconds);
 }
 
 } // namespace tanvoro
