@@ -1,7 +1,9 @@
 // The print server as a program: it says where it listens, and serves until it is told to end (SIGTERM, SIGINT).
 #include "print_server/attr.h"
 #include "print_server/dev.h"
+#include "print_server/discov.h"
 #include "print_server/dl.h"
+#include "print_server/font.h"
 #include "print_server/ft.h"
 #include "print_server/jobm.h"
 #include "print_server/locl.h"
@@ -22,6 +24,8 @@ constexpr char usage[] = "usage: print_server [OPTION VALUE]...\n"
                          "  --certificate FILE     listens for TLS, with this certificate chain and\n"
                          "  --key FILE             its key\n"
                          "  --jobs NUMBER          begins with so many jobs\n"
+                         "  --probe-port PORT      answers programs that look for servers; they use 9906\n"
+                         "  --snmp-port PORT       the same for those that ask by SNMP; they use 161\n"
                          "  --prepared PROCEDURE   keeps the procedure's first reply and sends it for every call\n";
 
 struct Options {
@@ -29,6 +33,7 @@ struct Options {
     std::vector<std::pair<std::string, std::string>> users;
     std::vector<std::string> prepared;
     int jobs = 0;
+    DiscoveryOptions discovery = {.probe_port = {}, .snmp_port = {}};
 
     void set(std::string_view name, const std::string &value);
 };
@@ -56,6 +61,10 @@ void Options::set(std::string_view name, const std::string &value) {
         listen.key_file = value;
     } else if (name == "--jobs") {
         read_number(value, "a number", jobs);
+    } else if (name == "--probe-port") {
+        read_number(value, "a port", discovery.probe_port.emplace());
+    } else if (name == "--snmp-port") {
+        read_number(value, "a port", discovery.snmp_port.emplace());
     } else if (name == "--prepared") {
         prepared.push_back(value);
     } else {
@@ -100,6 +109,14 @@ void run(const Options &options) {
     server.add<PrintData>(jobs, server.add<Files>());
     server.add<StringTables>();
     server.add<Devices>(jobs).report(0, TANVORO_EVENT_DEVICE_STATUS_MESSAGE, "Ready");
+    Files &files = server.add<Files>();
+    server.add<PrintData>(jobs, files);
+    server.add<Fonts>(files, jobs);
+    if (options.discovery.probe_port || options.discovery.snmp_port) {
+        DiscoveryOptions discovery = options.discovery;
+        discovery.addresses = {options.listen.address};
+        server.add<Discovery>(std::move(discovery));
+    }
     add_jobs(jobs, options.jobs);
     for (const auto &[name, password] : options.users) server.accounts.add(name, password);
     for (const std::string &procedure : options.prepared) server.answer(procedure, {.prepared = true});
