@@ -272,6 +272,11 @@ void Jobs::listen(Listener listener) {
     listeners_.push_back(std::move(listener));
 }
 
+void Jobs::listen_for_ends(std::function<void(int32_t session)> listener) {
+    const auto lock = server_.lock();
+    end_listeners_.push_back(std::move(listener));
+}
+
 void Jobs::tell(JobNews news, const JobPointer &job) {
     for (const Listener &listener : listeners_) listener(news, job);
 }
@@ -417,8 +422,13 @@ std::vector<JobPointer> Jobs::seen_by(const Call &call) const {
 void Jobs::serve_lists() {
     serve("JOBM_lockJobList",
           [this](Call &call) { locked_lists_[static_cast<int32_t>(call.number("session"))] = all(); });
-    for (const char *name : {"JOBM_unlockJobList", "JOBM_closeSession"})
-        serve(name, [this](Call &call) { locked_lists_.erase(static_cast<int32_t>(call.number("session"))); });
+    serve("JOBM_unlockJobList",
+          [this](Call &call) { locked_lists_.erase(static_cast<int32_t>(call.number("session"))); });
+    serve("JOBM_closeSession", [this](Call &call) {
+        const auto session = static_cast<int32_t>(call.number("session"));
+        locked_lists_.erase(session);
+        for (const auto &listener : end_listeners_) listener(session);
+    });
 
     serve("JOBM_getNumJobs", [this](Call &call) { call.set("num_jobs", seen_by(call).size()); });
     serve("JOBM_getJobList", [this](Call &call) { set_ids(call, page_of(seen_by(call), call)); });

@@ -63,6 +63,8 @@ public:
     /// happens as handlers run, and the store may do anything with the job.
     using Listener = std::function<void(JobNews news, const JobPointer &job)>;
     void listen(Listener listener);
+    /// Calls a store when a client closes a job session, with the session's id.
+    void listen_for_ends(std::function<void(int32_t session)> listener);
 
     // Jobs whose data is still to come. They spool until it has ended or they are deleted.
 
@@ -101,6 +103,7 @@ private:
     Server &server_;
     const Milliseconds pace_;
     std::list<Listener> listeners_;
+    std::list<std::function<void(int32_t session)>> end_listeners_;
     bool rips_into_new_jobs_ = true;
     std::map<std::string, Entry> entries_;
     int32_t last_id_ = 100000;

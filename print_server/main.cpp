@@ -7,6 +7,10 @@
 #include "print_server/ft.h"
 #include "print_server/jobm.h"
 #include "print_server/locl.h"
+#include "print_server/jobm_groups.h"
+#include "print_server/jobm_locks.h"
+#include "print_server/jobm_order.h"
+#include "print_server/jobm_pages.h"
 #include "print_server/server_status.h"
 
 #include <charconv>
@@ -117,6 +121,10 @@ void run(const Options &options) {
         discovery.addresses = {options.listen.address};
         server.add<Discovery>(std::move(discovery));
     }
+    server.add<JobOrder>(jobs);
+    server.add<JobLocks>(jobs);
+    server.add<JobGroups>(jobs);
+    server.add<JobPages>(jobs, files);
     add_jobs(jobs, options.jobs);
     for (const auto &[name, password] : options.users) server.accounts.add(name, password);
     for (const std::string &procedure : options.prepared) server.answer(procedure, {.prepared = true});
