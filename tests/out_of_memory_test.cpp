@@ -330,5 +330,30 @@ TEST_F(JobsWithLittleMemory, SumsOfJobDataAreRightOrTheirSubscriptionFails) {
     EXPECT_GT(failures, 0);
 }
 
+TEST_F(JobsWithLittleMemory, AnswersAboutTheQueueAreWholeOrFail) {
+    int failures = 0;
+    refuse_each_block([&](int blocks) {
+        for (const auto &[key, value] : {std::pair("cached preview image", "kept"), {"cached preview format", "3"}})
+            ASSERT_EQ(JOBM_setJobAttribute(&session, job, key, value, nullptr), TANVORO_RESULT_OK);
+        int32_t jobs = 0, number = 0, *counts = nullptr, counted = 0;
+        char **statuses = nullptr, *path = nullptr;
+        ASSERT_EQ(JOBM_getNumJobs(&session, &jobs, nullptr), TANVORO_RESULT_OK);
+        blocks_left = blocks;
+        const TanvoroResult count_result = JOBM_getNumJobsByStatus(&session, &statuses, &counts, &number, nullptr);
+        blocks_left = blocks;
+        const TanvoroResult preview_result = JOBM_previewFirstPage2(&session, job, true, &path, nullptr, nullptr);
+        blocks_left = INT32_MAX;
+        for (int32_t i = 0; i < number; i++) counted += counts[i];
+        EXPECT_EQ(counted, count_result == TANVORO_RESULT_OK ? jobs : 0) << blocks;
+        EXPECT_EQ(path != nullptr, preview_result == TANVORO_RESULT_OK) << blocks;
+        EXPECT_NE(preview_result, TANVORO_RESULT_FILE_NOT_FOUND) << blocks;
+        failures += count_result != TANVORO_RESULT_OK && preview_result != TANVORO_RESULT_OK;
+        freeStringList(statuses, number);
+        tanvoro_free(counts);
+        tanvoro_free(path);
+    });
+    EXPECT_GT(failures, 0);
+}
+
 } // namespace
 } // namespace tanvoro
