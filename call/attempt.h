@@ -5,7 +5,8 @@
 
 namespace tanvoro {
 
-/// The server handle of a call: its first parameter, or that of the session there. NULL when it has none.
+/// The server handle of a call: the parameter that the function names, or that of the session there. NULL when it
+/// has none.
 TanvoroServerHandle *server_of(const Function &function, const Slot *arguments) noexcept;
 
 inline TanvoroNBTicket *ticket_of(const Function &function, const Slot *arguments) noexcept {

@@ -224,7 +224,9 @@ private:
     /// The handle that the call is for, whatever it is; NULL when the session that should name it cannot be read.
     const TanvoroServerHandle *named_server() noexcept {
         if (function_.checks == Checks::None || function_.parameters.empty()) return nullptr;
-        const void *session = function_.parameters[0].type == Type::Session ? arguments_[0].pointer : nullptr;
+        const size_t place = function_.connection;
+        const void *session =
+            function_.parameters[place].type == Type::Session ? arguments_[place].pointer : nullptr;
         named_ = !session || readable(session, sizeof(TanvoroSessionHandle));
         return named_ ? server_of(function_, arguments_) : nullptr;
     }

@@ -28,6 +28,7 @@ struct Function {
     Checks checks = Checks::Full;
     bool ticketed = true;     // runs on a ticket, which is the last parameter
     bool null_handle = false; // works without a server handle
+    uint8_t connection = 0;   // the parameter that is the server handle, or whose session has it
     bool exported = true;     // false: the remote form behind a hand-written function
     bool once = false;        // the request must not go out twice: it adds data, or deletes what was added since
 

@@ -142,10 +142,11 @@ bool *LimitedCalls::place_for_sent() noexcept {
 
 TanvoroServerHandle *server_of(const Function &function, const Slot *arguments) noexcept {
     if (function.parameters.empty()) return nullptr;
-    switch (function.parameters[0].type) {
-    case Type::Server: return argument<TanvoroServerHandle *>(arguments[0]);
+    const Slot &place = arguments[function.connection];
+    switch (function.parameters[function.connection].type) {
+    case Type::Server: return argument<TanvoroServerHandle *>(place);
     case Type::Session: {
-        const auto *session = argument<const TanvoroSessionHandle *>(arguments[0]);
+        const auto *session = argument<const TanvoroSessionHandle *>(place);
         return session ? session->server_handle : nullptr;
     }
     default: return nullptr;

@@ -97,6 +97,7 @@ class Declared:
     one: bool = False  # a pointer to one character, which is no text
     kept: bool = False
     wide: bool = False  # the bytes of 16-bit units, which end at a zero unit
+    connection: bool = False  # its server handle is the call's; of no parameter: the first one's
     count: str | None = None
     size: int | None = None
     size_name: str | None = None

@@ -230,7 +230,10 @@ class FamilyParser:
             "in": ("direction", "in"),
             "out": ("direction", "out"),
             "inout": ("direction", "inout"),
-            **{word: (word, True) for word in ("bare", "credential", "masked", "cut", "one", "kept", "wide")},
+            **{
+                word: (word, True)
+                for word in ("bare", "credential", "masked", "cut", "one", "kept", "wide", "connection")
+            },
         }
         while (match := re.match(r"(\w+) ", text)) and match[1] in words:
             key, value = words[match[1]]

@@ -211,6 +211,9 @@ class Tables:
             items.append(".ticketed = false")
         if f.null_handle:
             items.append(".null_handle = true")
+        for place, parameter in enumerate(parameters):
+            if parameter.connection:
+                items.append(f".connection = {place}")
         if physical:
             items.append(".exported = false")
         if f.once:
