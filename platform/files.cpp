@@ -142,8 +142,24 @@ LocalFile open_file(const char *name, bool utf8, int flags) noexcept {
     return LocalFile(with_path(name, [&](const char *path) { return open(path, flags | O_CLOEXEC, 0666); }));
 }
 
+/// The path without separators at its end: behind them, a link stands for what it leads to.
+std::string own_path(std::string_view path) {
+    while (path.size() > 1 && path.ends_with('/')) path.remove_suffix(1);
+    return std::string(path);
+}
+
+/// Whether the name is that of something in a folder, which can be removed.
+bool names_entry(std::string_view name) noexcept {
+    while (name.ends_with('/') || name.ends_with('\\')) name.remove_suffix(1);
+    const size_t separator = name.find_last_of("/\\");
+    const std::string_view last = separator == name.npos ? name : name.substr(separator + 1);
+    const bool drive = last.size() == 2 && last[1] == ':' && last.size() == name.size();
+    return !last.empty() && last != "." && last != ".." && !drive;
+}
+
 void describe(const struct stat &status, LocalEntry &entry) noexcept {
     entry.folder = S_ISDIR(status.st_mode);
+    entry.plain = S_ISREG(status.st_mode);
     entry.hidden = entry.name.starts_with('.');
     entry.size = status.st_size;
     entry.modified = status.st_mtime;
@@ -255,6 +271,17 @@ LocalFile create_file(const char *name, bool utf8) {
     return open_file(name, utf8, O_WRONLY | O_CREAT | O_TRUNC);
 }
 
+std::optional<std::string> read_plain_file(const char *name, size_t most) {
+    const LocalFile file = open_file(name, false, O_RDONLY | O_NONBLOCK); // a pipe would wait for its other end
+    const int64_t size = file ? file.size() : -1;
+    if (size < 0) return std::nullopt;
+    std::string content(std::min(static_cast<size_t>(size), most), '\0');
+    const int64_t got = file.read_at(content.data(), content.size(), 0);
+    if (got < 0) return std::nullopt;
+    content.resize(static_cast<size_t>(got));
+    return content;
+}
+
 bool valid_file_name(const char *name, bool utf8) noexcept {
     return name_error(name, utf8) == 0;
 }
@@ -291,6 +318,16 @@ int create_folder(const char *name) noexcept {
     return with_path(name, [](const char *path) { return mkdir(path, 0700); });
 }
 
+int create_or_take_folder(const char *name) noexcept {
+    if (create_folder(name) == 0) return 0;
+    if (errno != EEXIST) return -1;
+    return with_path(name, [](const char *path) {
+        struct stat status;
+        if (lstat(own_path(path).c_str(), &status) != 0) return -1;
+        return S_ISDIR(status.st_mode) && status.st_uid == geteuid() ? 0 : fail(EPERM);
+    });
+}
+
 int remove_folder(const char *name) noexcept {
     return with_path(name, rmdir);
 }
@@ -300,12 +337,25 @@ int remove_file(const char *name) noexcept {
 }
 
 int remove_tree(const char *name) noexcept {
+    if (!name || !names_entry(name)) return fail(EINVAL);
     return with_path(name, [](const char *path) {
-        std::string_view tree = path; // with a separator behind it, a link would stand for what it leads to
-        while (tree.size() > 1 && tree.ends_with('/')) tree.remove_suffix(1);
         std::error_code error;
-        const auto removed = std::filesystem::remove_all(tree, error);
+        const auto removed = std::filesystem::remove_all(own_path(path), error);
         return error ? fail(error.value()) : removed == 0 ? fail(ENOENT) : 0;
+    });
+}
+
+int remove_flat_folder(const char *name) noexcept {
+    if (!name || !names_entry(name)) return fail(EINVAL);
+    return with_path(name, [](const char *path) {
+        const std::string own = own_path(path);
+        const LocalFile opened(open(own.c_str(), O_RDONLY | O_DIRECTORY | O_NOFOLLOW | O_CLOEXEC));
+        if (!opened) return -1;
+        const std::unique_ptr<DIR, int (*)(DIR *)> folder(fdopendir(fcntl(opened.descriptor(), F_DUPFD_CLOEXEC, 0)),
+                                                          closedir);
+        if (!folder) return -1;
+        while (const dirent *found = readdir(folder.get())) unlinkat(opened.descriptor(), found->d_name, 0);
+        return rmdir(own.c_str());
     });
 }
 

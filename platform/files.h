@@ -4,6 +4,8 @@
 
 #include "platform/table.h"
 
+#include <cstdint>
+#include <optional>
 #include <string>
 #include <vector>
 
@@ -50,9 +52,13 @@ TANVORO_CORE_API LocalFile open_for_reading(const char *name, bool utf8 = false)
 TANVORO_CORE_API LocalFile create_file(const char *name, bool utf8 = false);
 TANVORO_CORE_API bool valid_file_name(const char *name, bool utf8) noexcept;
 
+/// The first bytes of a plain file; nothing when it is none or cannot be read.
+TANVORO_CORE_API std::optional<std::string> read_plain_file(const char *name, size_t most = SIZE_MAX);
+
 struct LocalEntry {
     std::string name;
     bool folder = false;
+    bool plain = false; // a file with bytes of its own: no folder, pipe or device
     bool hidden = false;
     int64_t size = -1;
     int64_t modified = 0; // seconds since 1970
@@ -64,9 +70,14 @@ TANVORO_CORE_API bool local_entry(const char *name, LocalEntry &entry);
 
 // 0, or -1 with errno set.
 TANVORO_CORE_API int create_folder(const char *name) noexcept; // fails when it exists
+/// The same, but takes a folder that is there, if it is the user's own and no link.
+TANVORO_CORE_API int create_or_take_folder(const char *name) noexcept;
 TANVORO_CORE_API int remove_folder(const char *name) noexcept; // must be empty
 TANVORO_CORE_API int remove_file(const char *name) noexcept;
-TANVORO_CORE_API int remove_tree(const char *name) noexcept; // follows no links
+// These two follow no links, and refuse the root of a disk, "." and "..".
+TANVORO_CORE_API int remove_tree(const char *name) noexcept;
+/// Removes the files in a folder, and the folder unless it holds others.
+TANVORO_CORE_API int remove_flat_folder(const char *name) noexcept;
 TANVORO_CORE_API int copy_local_file(const char *from, const char *to) noexcept;
 
 /// Whether a name that came from the server may become part of a local path.
