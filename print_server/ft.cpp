@@ -123,6 +123,13 @@ bool Files::exists(const std::string &name) const {
     return tree_.contains(path_of(name));
 }
 
+int64_t Files::modified(const std::string &name) const {
+    const auto lock = server_.lock();
+    const auto found = tree_.find(path_of(name));
+    if (found == tree_.end()) throw Refusal{TANVORO_RESULT_FILE_NOT_FOUND};
+    return found->second.modified;
+}
+
 FileContent Files::content(const std::string &name) const {
     const auto lock = server_.lock();
     const auto found = tree_.find(path_of(name));

@@ -47,6 +47,8 @@ public:
     /// Removes a file, or a folder with everything in it.
     void remove(const std::string &name);
     bool exists(const std::string &name) const;
+    /// Seconds since 1970.
+    int64_t modified(const std::string &name) const;
     /// The names of the files and folders in a folder.
     std::vector<std::string> list(const std::string &folder) const;
 

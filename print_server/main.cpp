@@ -11,6 +11,7 @@
 #include "print_server/jobm_locks.h"
 #include "print_server/jobm_order.h"
 #include "print_server/jobm_pages.h"
+#include "print_server/jobm_files.h"
 #include "print_server/server_status.h"
 
 #include <charconv>
@@ -109,6 +110,7 @@ void run(const Options &options) {
     Server server(options.listen);
     server.keep_calls(false);
     Jobs &jobs = server.add<Jobs>();
+    Files &files = server.add<Files>();
     server.add<ServerStatus>(server.add<Attributes>(), jobs);
     server.add<PrintData>(jobs, server.add<Files>());
     server.add<StringTables>();
@@ -125,6 +127,7 @@ void run(const Options &options) {
     server.add<JobLocks>(jobs);
     server.add<JobGroups>(jobs);
     server.add<JobPages>(jobs, files);
+    server.add<JobFiles>(jobs, files);
     add_jobs(jobs, options.jobs);
     for (const auto &[name, password] : options.users) server.accounts.add(name, password);
     for (const std::string &procedure : options.prepared) server.answer(procedure, {.prepared = true});
