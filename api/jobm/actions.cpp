@@ -1,4 +1,5 @@
 // Job actions, and proof prints on servers that make none: the library makes them out of a duplicate.
+#include "api/shared/inner_call.h"
 #include "api/shared/memory.h"
 #include "api/shared/text.h"
 #include "bodies/jobm.h"
@@ -49,27 +50,11 @@ AttributeList proof_settings(TanvoroSessionHandle *session, const char *job_id, 
         .add("QVPrintRange", nullptr);
 }
 
-/// Has the server copy the job. After a cancel its answer is still waited for, though not for long: a copy whose id
-/// nobody knows would stay in the queue.
-TanvoroResult copy_job(TanvoroSessionHandle *session, const char *job_id, char *copy_id) {
-    constexpr int32_t patience = 10; // seconds
-    TanvoroNBTicket copying = {-1, nullptr};
-    TanvoroResult result = JOBM_duplicateJob(session, job_id, copy_id, &copying);
-    if (result != TANVORO_RESULT_OK) return result;
-    nb_wait_on_nbt_or_cancel_or_timeout(&copying, nullptr, 0);
-    {
-        const TicketScope no_longer_canceled(-1);
-        if (nb_wait_on_nbt_or_cancel_or_timeout(&copying, nullptr, patience) == TANVORO_RESULT_TIMEOUT)
-            nb_cancel(&copying);
-    }
-    nb_wait_check_progress_and_destroy(&copying, nullptr, nullptr, &result);
-    return result;
-}
-
 /// Once the copy exists, the proof print is completed whatever happens: it would stay in the queue as a plain job.
 TanvoroResult print_proof(TanvoroSessionHandle *session, const char *job_id) {
     char proof_id[TANVORO_JOB_ID_MAX] = "";
-    TanvoroResult result = copy_job(session, job_id, proof_id);
+    TanvoroResult result = run_creating_call(
+        [&](TanvoroNBTicket *ticket) { return JOBM_duplicateJob(session, job_id, proof_id, ticket); });
     if (result != TANVORO_RESULT_OK) return result;
     tanvoro_trace("do proof print new job %s\n", proof_id);
     if (!*proof_id) return TANVORO_RESULT_OK;

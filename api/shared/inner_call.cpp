@@ -81,9 +81,39 @@ private:
 
 } // namespace
 
+SizedSteps::SizedSteps(const std::vector<int64_t> &sizes, float share) noexcept : sizes_(sizes) {
+    double total = 0;
+    for (const int64_t size : sizes) total += static_cast<double>(std::max<int64_t>(size, 0));
+    percent_per_byte_ = share / std::max(total, 1.0);
+}
+
+StepProgress SizedSteps::next() noexcept {
+    const auto size = static_cast<double>(std::max<int64_t>(sizes_[next_++], 0));
+    const StepProgress progress = {.from = static_cast<float>(done_ * percent_per_byte_),
+                                   .share = static_cast<float>(size * percent_per_byte_),
+                                   .every = 1};
+    done_ += size;
+    return progress;
+}
+
 TanvoroResult run_inner_call(TanvoroNBTicket *caller, const StepProgress &progress,
                              const std::function<TanvoroResult(TanvoroNBTicket *ticket)> &start, int32_t seconds) {
     return InnerCall(caller, progress).run(start, seconds);
+}
+
+TanvoroResult run_creating_call(const std::function<TanvoroResult(TanvoroNBTicket *ticket)> &start) {
+    constexpr int32_t patience = 10; // seconds
+    TanvoroNBTicket ticket = {-1, nullptr};
+    TanvoroResult result = start(&ticket);
+    if (result != TANVORO_RESULT_OK) return result;
+    nb_wait_on_nbt_or_cancel_or_timeout(&ticket, nullptr, 0);
+    {
+        const TicketScope no_longer_canceled(-1);
+        if (nb_wait_on_nbt_or_cancel_or_timeout(&ticket, nullptr, patience) == TANVORO_RESULT_TIMEOUT)
+            nb_cancel(&ticket);
+    }
+    nb_wait_check_progress_and_destroy(&ticket, nullptr, nullptr, &result);
+    return result;
 }
 
 } // namespace tanvoro

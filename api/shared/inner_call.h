@@ -8,7 +8,9 @@
 
 #include <tanvoro/common.h>
 
+#include <cstdint>
 #include <functional>
+#include <vector>
 
 namespace tanvoro {
 
@@ -21,6 +23,20 @@ struct StepProgress {
     bool count = false; // whether the step's count is added to the caller's
 };
 
+/// The progress of steps that follow one another and take as long as their sizes say, such as the transfers of
+/// several files. Together they bring the caller from 0 to `share` percent.
+class SizedSteps {
+public:
+    SizedSteps(const std::vector<int64_t> &sizes, float share) noexcept;
+    StepProgress next() noexcept;
+
+private:
+    const std::vector<int64_t> &sizes_;
+    size_t next_ = 0;
+    double done_ = 0;
+    double percent_per_byte_;
+};
+
 /// Starts the call, waits for its end and returns its result: that of the start when it did not begin, and
 /// TANVORO_RESULT_CANCELED when the caller's ticket is canceled. Without a ticket of the caller's, nobody sees the
 /// progress, and the ticket that the calling thread works for can be canceled. A call that takes longer than
@@ -28,5 +44,9 @@ struct StepProgress {
 TanvoroResult run_inner_call(TanvoroNBTicket *caller, const StepProgress &progress,
                              const std::function<TanvoroResult(TanvoroNBTicket *ticket)> &start,
                              int32_t seconds = 0);
+
+/// Makes a call whose answer names what the server has made for it, such as a job. After a cancel the answer is
+/// still waited for, though not for long: nobody could remove what nobody can name.
+TanvoroResult run_creating_call(const std::function<TanvoroResult(TanvoroNBTicket *ticket)> &start);
 
 } // namespace tanvoro

@@ -12,9 +12,12 @@
 #include "bodies/common.h"
 #include "platform/owner.h"
 
+#include <cstring>
 #include <new>
+#include <string>
 #include <type_traits>
 #include <utility>
+#include <vector>
 
 namespace tanvoro {
 
@@ -95,6 +98,26 @@ inline char *copy_text(const char *text) {
     char *copy = tanvoro_core_strdup(text);
     if (text && !copy) throw std::bad_alloc();
     return copy;
+}
+
+/// A list of copies for the program; NULL for an empty one.
+inline char **copy_texts(const std::vector<std::string> &texts) {
+    if (texts.empty()) return nullptr;
+    const auto count = static_cast<int32_t>(texts.size());
+    TextList copies(count);
+    copies.texts = static_cast<char **>(tanvoro_core_calloc(texts.size(), sizeof(char *)));
+    if (!copies.texts) throw std::bad_alloc();
+    for (int32_t i = 0; i < count; i++) copies.texts[i] = copy_text(texts[i].c_str());
+    return std::exchange(copies.texts, nullptr);
+}
+
+/// A copy of numbers for the program; NULL when there are none.
+template <class T>
+T *copy_numbers(const std::vector<T> &numbers) {
+    if (numbers.empty()) return nullptr;
+    void *copy = tanvoro_core_malloc(numbers.size() * sizeof(T));
+    if (!copy) throw std::bad_alloc();
+    return static_cast<T *>(std::memcpy(copy, numbers.data(), numbers.size() * sizeof(T)));
 }
 
 /// A copy of a record for the library's own use, such as a selection that the program may release meanwhile; NULL

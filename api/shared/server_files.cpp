@@ -1,6 +1,8 @@
 #include "api/shared/server_files.h"
 
 #include "api/shared/newer_call.h"
+#include "platform/clock.h"
+#include "platform/handle.h"
 
 namespace tanvoro {
 
@@ -11,12 +13,25 @@ bool names_folder(const char *name) noexcept {
     return name && std::string_view(name).find_first_not_of("/\\") != std::string_view::npos;
 }
 
+/// Waits for a connection that is just being renewed, though not for long: new calls on it are refused meanwhile.
+void await_connection(const TanvoroServerHandle *server) noexcept {
+    constexpr uint32_t pause = 250; // milliseconds
+    constexpr int pauses = 40;
+    const TanvoroServerHandleExtension *extension = tanvoro_get_tshx(server);
+    const auto comes_back = [&] {
+        return extension && extension->fubar != connection_up && extension->auto_reconnect_ticket.load() &&
+               !called_by_connect(extension);
+    };
+    for (int i = 0; i < pauses && comes_back(); i++) Sleep(pause);
+}
+
 } // namespace
 
 TanvoroResult ServerFiles::make_folder() {
     if (!session_) return session_.result();
     Returned<char> name;
-    const TanvoroResult result = FT_mktmpdir(session_.get(), &name.value, nullptr);
+    const TanvoroResult result = run_creating_call(
+        [&](TanvoroNBTicket *ticket) { return FT_mktmpdir(session_.get(), &name.value, ticket); });
     if (result != TANVORO_RESULT_OK) return result;
     if (!names_folder(name.value)) return TANVORO_RESULT_SYSTEM_ERROR;
     made_folder_.value = name.release();
@@ -53,10 +68,14 @@ TanvoroResult ServerFiles::finish() noexcept {
     const auto note = [&](TanvoroResult result) {
         if (first == TANVORO_RESULT_OK) first = result;
     };
+    // The next call writes over a file that stays, but folders would pile up.
+    if (made_folder_.value || !temporary_folders_.empty()) await_connection(session_.get()->server_handle);
     for (const std::string &name : std::exchange(temporary_, {})) {
         const TanvoroResult result = FT_delete(session_.get(), name.c_str(), nullptr);
         if (result != TANVORO_RESULT_FILE_NOT_FOUND) note(result); // it may never have come
     }
+    for (const std::string &name : std::exchange(temporary_folders_, {}))
+        note(FT_rmrfdir(session_.get(), name.c_str(), nullptr));
     if (made_folder_.value) note(FT_rmrfdir(session_.get(), made_folder_.value, nullptr));
     tanvoro_core_free(made_folder_.release());
     note(session_.close());

@@ -36,6 +36,8 @@ public:
 
     /// Has a file removed at the end, if it is there: before it is sent, or as soon as the server has named it.
     void remove_at_end(std::string name) { temporary_.push_back(std::move(name)); }
+    /// The same for a folder, with all that it holds then.
+    void remove_folder_at_end(std::string name) { temporary_folders_.push_back(std::move(name)); }
     /// Removes a file now, where it matters whether that can be done.
     TanvoroResult remove(const std::string &name);
 
@@ -54,6 +56,7 @@ private:
     Returned<char> made_folder_; // as the server named it
     std::string folder_;
     std::vector<std::string> temporary_;
+    std::vector<std::string> temporary_folders_; // beside the one that the server has made for this
 };
 
 /// Asks for a file's length, also on servers that know only short ones.
