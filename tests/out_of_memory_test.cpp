@@ -1,6 +1,6 @@
 // A program that runs out of memory in the middle of anything: its calls fail with a result, nothing ends or hangs
 // the program, and once there is memory again everything works.
-#include "print_server/jobm.h"
+#include "print_server/jobm_files.h"
 #include "print_server/lp.h"
 #include "print_server/server.h"
 #include <tanvoro/tanvoro.h>
@@ -10,6 +10,7 @@
 #include <atomic>
 #include <cerrno>
 #include <cstdlib>
+#include <filesystem>
 #include <new>
 #include <openssl/crypto.h>
 #include <semaphore>
@@ -96,7 +97,9 @@ private:
     static void serve(int output, int input) {
         Server server;
         server.accounts.add("operator", "secret");
-        server.add<Jobs>().add({{"title", "Menu"}});
+        Jobs &jobs = server.add<Jobs>();
+        server.add<JobFiles>(jobs, server.add<Files>());
+        jobs.add({{"title", "Menu"}});
         server.add<LogicalPrinters>();
         const int port = server.port();
         char end;
@@ -353,6 +356,30 @@ TEST_F(JobsWithLittleMemory, AnswersAboutTheQueueAreWholeOrFail) {
         tanvoro_free(path);
     });
     EXPECT_GT(failures, 0);
+}
+
+/// An archive is all there, and the program has its name, or nothing of it is left.
+TEST_F(JobsWithLittleMemory, AnArchiveIsCompleteOrGone) {
+    std::string folder = testing::TempDir() + "archives XXXXXX";
+    ASSERT_TRUE(mkdtemp(folder.data()));
+    int failures = 0;
+    refuse_each_block([&](int blocks) {
+        char *name = nullptr;
+        blocks_left = blocks;
+        const TanvoroResult result = JOBM_archiveJob(&session, job, 1, 1, 1, folder.c_str(), &name, nullptr);
+        blocks_left = INT32_MAX;
+        failures += result != TANVORO_RESULT_OK;
+        EXPECT_TRUE(result != TANVORO_RESULT_OK || !std::filesystem::is_empty(folder));
+        for (const auto &archive : std::filesystem::directory_iterator(folder)) {
+            EXPECT_EQ(archive.path().filename(), name ? name : "none") << blocks << ": " << result;
+            const auto files = std::filesystem::directory_iterator(archive);
+            EXPECT_EQ(std::distance(begin(files), end(files)), 3) << blocks << ": " << result;
+            std::filesystem::remove_all(archive);
+        }
+        tanvoro_free(name);
+    });
+    EXPECT_GT(failures, 0);
+    std::filesystem::remove_all(folder);
 }
 
 } // namespace

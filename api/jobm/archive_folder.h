@@ -1,0 +1,48 @@
+// Archives in folders of this workstation. Each has a folder of its own, with the job's files as the server names
+// them:
+//
+//     QVZ-Menu-0a3f2\  00000000.000    the source
+//                      00000000.004    title, user and notes, a line each: the only file that the library writes
+//                      deadf33d.010    the job's attributes (see platform/attribute_file.h)
+//                      ...             whatever else the server needs to make the job again
+#pragma once
+
+#include "platform/files.h"
+
+#include <string>
+
+namespace tanvoro {
+
+inline constexpr char source_file[] = "00000000.000";
+inline constexpr char title_file[] = "00000000.004";
+
+/// The folder that a program names, with the separator that calls and job attributes expect behind it. Servers know
+/// only paths of a certain length: a longer one gives an empty text.
+std::string folder_path(const char *name);
+
+/// A folder that goes with the files in it when this object does, unless it is kept.
+class ArchiveFolder {
+public:
+    ArchiveFolder() = default;
+    ~ArchiveFolder();
+    ArchiveFolder(const ArchiveFolder &) = delete;
+    ArchiveFolder &operator=(const ArchiveFolder &) = delete;
+
+    /// Makes a new folder in another one, and names it after the job. False when none of its names can be had.
+    bool make(const std::string &parent, const char *title);
+    /// Makes this folder, or takes and empties the one that an earlier call has left.
+    bool make_or_take(const std::string &path);
+    void keep() noexcept { path_.clear(); }
+
+    const std::string &name() const noexcept { return name_; }
+    /// With a separator behind it.
+    const std::string &path() const noexcept { return path_; }
+
+private:
+    bool make_named(const std::string &parent, std::string name);
+
+    std::string name_;
+    std::string path_; // empty while there is nothing to remove
+};
+
+} // namespace tanvoro

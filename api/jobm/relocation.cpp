@@ -1,0 +1,258 @@
+// Jobs go to another server. The server that has them is asked to send them; when it cannot, the library archives
+// each job in a folder of this workstation and restores it on the other server.
+#include "api/jobm/archive_folder.h"
+#include "api/shared/inner_call.h"
+#include "api/shared/inner_session.h"
+#include "api/shared/memory.h"
+#include "api/shared/text.h"
+#include "bodies/jobm.h"
+#include "platform/handle.h"
+#include "platform/system.h"
+#include <tanvoro/init.h>
+#include <tanvoro/jobm.h>
+
+#include <optional>
+#include <span>
+
+namespace tanvoro {
+
+namespace {
+
+/// All relocations of the user share it: each job has a folder of its own there.
+constexpr char working_folder[] = "c:\\JOBM_relocateJobs\\";
+
+/// The working folder, as one relocation uses it: whoever ends last removes it.
+class WorkingFolder {
+public:
+    WorkingFolder() = default;
+    ~WorkingFolder() {
+        if (!mark_) return;
+        mark_.reset();
+        remove_flat_folder(working_folder);
+    }
+    WorkingFolder(const WorkingFolder &) = delete;
+    WorkingFolder &operator=(const WorkingFolder &) = delete;
+
+    bool enter() {
+        constexpr int attempts = 3; // somebody else may just remove it
+        for (int i = 0; i < attempts; i++) {
+            if (create_or_take_folder(working_folder) != 0) return false;
+            if (mark_.emplace().make(working_folder, "relocation")) return true;
+        }
+        return false;
+    }
+
+private:
+    std::optional<ArchiveFolder> mark_; // an empty folder, which keeps the working folder there
+};
+
+// ---- The other server
+
+/// A connection to the server that gets the jobs, for the length of the call.
+class Destination {
+public:
+    Destination(const TanvoroServerHandle *source, const char *host, const char *user, const char *password) {
+        result_ = connect(INIT_connectUTF8_auto, source, host, user, password);
+        if (result_ != TANVORO_RESULT_OK && result_ != TANVORO_RESULT_CANCELED)
+            result_ = connect(INIT_connect_auto, source, host, user, password);
+    }
+    ~Destination() {
+        if (server_) INIT_disconnect(server_, nullptr);
+    }
+    Destination(const Destination &) = delete;
+    Destination &operator=(const Destination &) = delete;
+
+    TanvoroResult result() const noexcept { return result_; }
+    TanvoroServerHandle *server() const noexcept { return server_; }
+
+private:
+    /// The application shows itself to the other server as it did to the first one.
+    template <class Connect>
+    TanvoroResult connect(Connect connect, const TanvoroServerHandle *source, const char *host, const char *user,
+                          const char *password) {
+        constexpr int32_t newest_version = 16;
+        const TanvoroServerHandleExtension *extension = tanvoro_get_tshx(source);
+        return connect(host, user, password, extension ? extension->application_name : nullptr,
+                       extension ? extension->application_key : nullptr, "qpl4", -1, newest_version, -1, 1, false,
+                       extension && extension->domain_authenticated, &server_, nullptr);
+    }
+
+    TanvoroServerHandle *server_ = nullptr;
+    TanvoroResult result_;
+};
+
+/// The address that a server tells of one of its network interfaces; empty when that is off.
+std::string published_address(AttributeSession &session, const std::string &interface) {
+    const auto read = [&](const char *key) {
+        Returned<char> value;
+        ATTR_getDefault(session.get(), 0, (interface + key).c_str(), &value.value, nullptr);
+        return std::string(value.value ? value.value : "");
+    };
+    return read("_enabled") == "yes" ? read("_ip_address") : "";
+}
+
+/// The address by which the first server finds the other one: this workstation's names for itself mean something
+/// else there.
+std::string address_for_source(const char *host, TanvoroServerHandle *destination) {
+    const std::vector<std::string> own = host_addresses();
+    if (!std::string_view(host).starts_with("127.0") && std::ranges::count(own, host) == 0) return host;
+    std::string address;
+    if (AttributeSession session(destination); session)
+        for (const char *interface : {"eth0", "tr0"})
+            if (address.empty()) address = published_address(session, interface);
+    if (!address.empty() && address[0] != ' ') return address;
+    return own.empty() ? host : own.back();
+}
+
+// ---- The jobs and what becomes of them
+
+struct Relocation {
+    TanvoroSessionHandle *session;
+    TANVORO_TEXTS jobs;
+    const int32_t number;
+    const bool copies; // else the jobs are moved
+    TanvoroNBTicket *caller;
+
+    int32_t count = number; // of the lists below
+    TextList new_ids{count};
+    Returned<TanvoroResult> results;
+
+    TanvoroResult by_server(const std::string &address, const char *user, const char *password);
+    TanvoroResult by_client(TanvoroServerHandle *destination);
+    TanvoroResult relocate_all(TanvoroServerHandle *destination);
+    TanvoroResult relocate(int32_t job, JobSession &source, JobSession &destination);
+};
+
+/// Has the source server do it. Success means that it has told what became of the jobs.
+TanvoroResult Relocation::by_server(const std::string &address, const char *user, const char *password) {
+    const StepProgress progress = {.share = 100, .most = 99.5f, .every = 1, .count = true};
+    const TanvoroResult result = run_inner_call(caller, progress, [&](TanvoroNBTicket *ticket) {
+        return trpc_physical_JOBM_relocateJobs(session, jobs, copies ? &new_ids.texts : nullptr, &results.value,
+                                               &count, address.c_str(), user, password, ticket);
+    });
+    if (result != TANVORO_RESULT_OK) return result;
+    const bool told = count > 0 && results.value && (!copies || new_ids.texts);
+    return told ? TANVORO_RESULT_OK : TANVORO_RESULT_PROTOCOL_ERROR;
+}
+
+/// The archive of a job on its way. It goes whatever becomes of the job.
+class CarriedArchive {
+public:
+    ~CarriedArchive() {
+        if (!path_.empty()) remove_flat_folder(path_.c_str());
+    }
+    CarriedArchive() = default;
+    CarriedArchive(const CarriedArchive &) = delete;
+    CarriedArchive &operator=(const CarriedArchive &) = delete;
+
+    /// An archive can be complete although its making has failed.
+    TanvoroResult make(TanvoroSessionHandle *session, const char *job_id, TanvoroNBTicket *caller) {
+        Returned<char> name;
+        const TanvoroResult result =
+            run_inner_call(caller, {.share = 49, .every = 1}, [&](TanvoroNBTicket *ticket) {
+                return JOBM_archiveJobEx(session, job_id, true, true, true, working_folder, &name.value, false,
+                                         ticket);
+            });
+        if (safe_name(name.value) && std::string_view(name.value).starts_with("QVZ"))
+            path_ = std::string(working_folder) + name.value;
+        return result;
+    }
+    const std::string &path() const noexcept { return path_; }
+
+private:
+    std::string path_;
+};
+
+void delete_job(JobSession &session, const char *job_id) {
+    JOBM_performAction(session.get(), &job_id, 1, TANVORO_JOBACTION_DELETE, nullptr);
+}
+
+/// Brings one job to the other server. It leaves the first one only when the other has named the new job.
+TanvoroResult Relocation::relocate(int32_t job, JobSession &source, JobSession &destination) {
+    TanvoroResult &outcome = results.value[job];
+    CarriedArchive archive;
+    TanvoroResult result = archive.make(source.get(), jobs[job], caller);
+    if (result != TANVORO_RESULT_OK) {
+        outcome = result == TANVORO_RESULT_CANCELED ? result : TANVORO_RESULT_JOB_NOT_FOUND;
+        return result;
+    }
+    Returned<char> new_id;
+    result = run_inner_call(caller, {.share = 49, .every = 1, .count = true}, [&](TanvoroNBTicket *ticket) {
+        return JOBM_unarchiveFromPath(destination.get(), true, archive.path().c_str(), &new_id.value, ticket);
+    });
+    const bool named = new_id.value && *new_id.value;
+    if (result == TANVORO_RESULT_OK && !named) result = TANVORO_RESULT_GENERAL_FAILURE;
+    outcome = result;
+    if (result != TANVORO_RESULT_OK) {
+        // A cancel can come when the new job is there already.
+        if (named && result == TANVORO_RESULT_CANCELED) delete_job(destination, new_id.value);
+        return result;
+    }
+    if (copies)
+        new_ids.texts[job] = new_id.release();
+    else
+        delete_job(source, jobs[job]);
+    return result;
+}
+
+/// Carries the jobs over this workstation, whatever the server has said of them.
+TanvoroResult Relocation::by_client(TanvoroServerHandle *destination) {
+    trpc_blocking_freeStringList(std::exchange(new_ids.texts, nullptr), count);
+    tanvoro_core_free(results.release());
+    count = number;
+    const std::vector<TanvoroResult> at_first(number, TANVORO_RESULT_PENDING);
+    results.value = copy_numbers(at_first);
+    if (copies) new_ids.texts = static_cast<char **>(tanvoro_core_calloc(number, sizeof(char *)));
+    if (copies && !new_ids.texts) throw std::bad_alloc();
+
+    const TanvoroResult result = relocate_all(destination);
+    for (TanvoroResult &outcome : std::span(results.value, number))
+        if (outcome == TANVORO_RESULT_PENDING) outcome = result; // it has not begun
+    return result;
+}
+
+/// The result is that of the last job.
+TanvoroResult Relocation::relocate_all(TanvoroServerHandle *destination) {
+    JobSession to(destination);
+    if (!to) return to.result();
+    JobSession from(session->server_handle);
+    if (!from) return from.result();
+    WorkingFolder folder;
+    if (!folder.enter()) return TANVORO_RESULT_CANNOT_ACCESS_LOCAL_PATH;
+    TanvoroResult result = TANVORO_RESULT_OK;
+    for (int32_t i = 0; i < number; i++) {
+        try {
+            result = relocate(i, from, to);
+        } catch (...) { // the program shall hear of the jobs that have gone before
+            result = results.value[i] = result_of_exception();
+        }
+    }
+    return result;
+}
+
+} // namespace
+
+TanvoroResult trpc_blocking_JOBM_relocateJobs(TanvoroSessionHandle *session, TANVORO_TEXTS joblist,
+                                              char ***new_job_ids, TanvoroResult **results, int32_t *num_jobs,
+                                              const char *destination, const char *remoteuser,
+                                              const char *remotepassword, TanvoroNBTicket *nbticket) {
+    if (new_job_ids) *new_job_ids = nullptr;
+    if (!num_jobs || *num_jobs < 1 || !joblist || !results) return TANVORO_RESULT_BAD_PARAM;
+    if (!destination) return TANVORO_RESULT_PARAMETER_MAY_NOT_BE_NULL;
+    do_not_repeat(); // some jobs may have gone, or it is the other server that cannot be reached
+    const Destination other(session->server_handle, destination, remoteuser, remotepassword);
+    if (other.result() != TANVORO_RESULT_OK) return other.result();
+
+    Relocation relocation = {session, joblist, *num_jobs, new_job_ids != nullptr, nbticket};
+    TanvoroResult result = TANVORO_RESULT_FUNCTION_NOT_AVAILABLE;
+    if (!session->server_handle->is_bridge && !other.server()->is_bridge)
+        result = relocation.by_server(address_for_source(destination, other.server()), remoteuser, remotepassword);
+    if (result != TANVORO_RESULT_OK && result != TANVORO_RESULT_CANCELED)
+        result = relocation.by_client(other.server());
+    *num_jobs = relocation.count;
+    *results = relocation.results.release();
+    if (new_job_ids) *new_job_ids = std::exchange(relocation.new_ids.texts, nullptr);
+    return result;
+}
+
+} // namespace tanvoro
