@@ -1,0 +1,67 @@
+/* Archives a job of a print server in a folder of this workstation, deletes it there, and restores it from the
+ * archive. archive_job ADDRESS FOLDER [USER PASSWORD] */
+#include <stdio.h>
+#include <tanvoro/tanvoro.h>
+
+/* Follows a call that runs on a ticket to its end. */
+static TanvoroResult show_progress(const char *what, TanvoroNBTicket *ticket) {
+    float percent;
+    TanvoroResult result;
+    for (;;) {
+        NB_waitForProgress(ticket, 1, 0);
+        NB_checkTicket(ticket, &percent, NULL, &result);
+        if (result != TANVORO_RESULT_PENDING) break;
+        printf("\r%s: %2.0f %%", what, percent);
+        fflush(stdout);
+    }
+    printf("\r%s: %s\n", what, result == TANVORO_RESULT_OK ? "done" : "failed");
+    NB_destroy(ticket);
+    return result;
+}
+
+static TanvoroResult archive_and_restore(TanvoroSessionHandle *session, const char *job_id, const char *folder) {
+    TanvoroNBTicket ticket;
+    NB_zero(&ticket);
+    char *archive = NULL, *new_id = NULL;
+    TanvoroResult result = JOBM_archiveJob(session, job_id, 1, 1, 1, folder, &archive, &ticket);
+    if (result == TANVORO_RESULT_OK) result = show_progress("Archive", &ticket);
+    if (result == TANVORO_RESULT_OK) {
+        printf("Job %s is in the folder %s now.\n", job_id, archive);
+        result = JOBM_performActionForSingleJob(session, TANVORO_JOBACTION_DELETE, job_id, NULL);
+    }
+    if (result == TANVORO_RESULT_OK) {
+        char path[1024];
+        snprintf(path, sizeof path, "%s/%s", folder, archive);
+        result = JOBM_unarchiveFromPath(session, 1, path, &new_id, &ticket);
+        if (result == TANVORO_RESULT_OK) result = show_progress("Restore", &ticket);
+    }
+    if (result == TANVORO_RESULT_OK) printf("It is back as job %s.\n", new_id);
+    tanvoro_free(archive);
+    tanvoro_free(new_id);
+    return result;
+}
+
+int main(int argc, char **argv) {
+    if (argc < 3) {
+        fprintf(stderr, "usage: archive_job ADDRESS FOLDER [USER PASSWORD]\n");
+        return 2;
+    }
+    TanvoroServerHandle server;
+    TanvoroSessionHandle session;
+    TanvoroResult result =
+        INIT_connectToServer(argv[1], argc > 3 ? argv[3] : NULL, argc > 4 ? argv[4] : NULL, &server, NULL);
+    if (result == TANVORO_RESULT_OK) {
+        result = JOBM_openSession(&server, &session, NULL);
+        if (result == TANVORO_RESULT_OK) {
+            char job_id[TANVORO_JOB_ID_MAX] = "", *ids[] = {job_id};
+            int32_t count = 1;
+            result = JOBM_getJobList(&session, 0, 1, ids, &count, NULL);
+            if (result == TANVORO_RESULT_OK && count < 1) puts("The server has no job.");
+            if (result == TANVORO_RESULT_OK && count == 1) result = archive_and_restore(&session, job_id, argv[2]);
+            JOBM_closeSession(&session, NULL);
+        }
+        INIT_disconnectFromServer(&server, NULL);
+    }
+    if (result != TANVORO_RESULT_OK) fprintf(stderr, "%s\n", trpc_enum_TanvoroResult_get_description(result));
+    return result == TANVORO_RESULT_OK ? 0 : 1;
+}
