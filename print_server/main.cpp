@@ -13,6 +13,7 @@
 #include "print_server/jobm_pages.h"
 #include "print_server/jobm_files.h"
 #include "print_server/server_status.h"
+#include "print_server/sysconf.h"
 
 #include <charconv>
 #include <csignal>
@@ -112,10 +113,9 @@ void run(const Options &options) {
     Jobs &jobs = server.add<Jobs>();
     Files &files = server.add<Files>();
     server.add<ServerStatus>(server.add<Attributes>(), jobs);
-    server.add<PrintData>(jobs, server.add<Files>());
     server.add<StringTables>();
     server.add<Devices>(jobs).report(0, TANVORO_EVENT_DEVICE_STATUS_MESSAGE, "Ready");
-    Files &files = server.add<Files>();
+    server.add<Configuration>(files);
     server.add<PrintData>(jobs, files);
     server.add<Fonts>(files, jobs);
     if (options.discovery.probe_port || options.discovery.snmp_port) {

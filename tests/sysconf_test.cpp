@@ -51,6 +51,7 @@ TEST_F(ConfigurationTest, WhatIsSavedRestoresToTheSame) {
     }
     // On the server's own disk it is moved, not carried.
     const std::string archive = configuration.archive();
+    files.make_folder("/not-scsi0/backup");
     ASSERT_EQ(SERVER_saveConfiguration(connection, "/not-scsi0/backup/today", nullptr), TANVORO_RESULT_OK);
     EXPECT_TRUE(files.content("/not-scsi0/backup/today").text() == archive);
     EXPECT_EQ(SERVER_restoreConfiguration(connection, "/not-scsi0/backup/today", nullptr), TANVORO_RESULT_OK);

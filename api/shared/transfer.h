@@ -10,6 +10,7 @@
 
 #include "platform/clock.h"
 #include "platform/files.h"
+#include "platform/ticket.h"
 #include <tanvoro/common.h>
 
 namespace tanvoro {
@@ -31,7 +32,11 @@ public:
     template <class Move>
     TanvoroResult run(Move move) {
         for (;;) {
-            const Piece piece = move(moved_);
+            const Piece piece = [&] {
+                // One that begins just after a cancel would otherwise wait for a silent server for ever.
+                const TicketScope scope(nb_current_ticket(), TicketScope::LateCalls::Refused);
+                return move(moved_);
+            }();
             if (piece.size > 0) {
                 moved_ += piece.size;
                 report();
