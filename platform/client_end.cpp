@@ -171,7 +171,10 @@ int32_t ClientEnd::make(const Exchange &exchange, Call &call, FrameStart &start)
         start.set_id(call.id);
     }
     if (sent == Sent::Yes && exchange.left) *exchange.left = true;
-    if (sent == Sent::Yes && !exchange.answered) return 0;
+    if (sent == Sent::Yes && !exchange.answered) {
+        std::lock_guard lock(mutex_); // after a cancel some of the frame may still be here
+        return call.canceled ? call_canceled : 0;
+    }
     for (;;) {
         if (sent == Sent::Yes) wait(call, exchange.end);
         if (call.answered) return call.status;
@@ -211,7 +214,7 @@ bool ClientEnd::move_to_pipe(const char *name) {
         moved_ = false;
         return false;
     }
-    return expect_move(std::move(next)) && move_writing();
+    return expect_move(std::move(next)) && move_writing(default_silence);
 }
 
 void ClientEnd::cancel(void *state) noexcept {

@@ -1,6 +1,7 @@
 #include "platform/link.h"
 
 #include <algorithm>
+#include <optional>
 #include <poll.h>
 
 namespace tanvoro {
@@ -17,6 +18,31 @@ void empty(Buffer &buffer) noexcept {
     else
         buffer.clear();
 }
+
+/// A thread's wait for a peer that takes nothing of what is sent to it, which may be slow, or gone.
+class Patience {
+public:
+    Patience(const Stream &stream, Milliseconds silence) noexcept
+        : stream_(stream), silence_(silence), taken_(stream.taken()), next_look_(after_silence()) {}
+
+    Moment next_look() const noexcept { return next_look_; }
+    /// Whether the peer is there. It is gone when it has taken nothing between three looks.
+    bool look() noexcept {
+        next_look_ = after_silence();
+        const uint64_t before = std::exchange(taken_, stream_.taken());
+        const bool idle_before = std::exchange(idle_, taken_ == before);
+        return !idle_ || !idle_before;
+    }
+
+private:
+    Moment after_silence() const noexcept { return silence_.count() > 0 ? clock_now() + silence_ : never; }
+
+    const Stream &stream_;
+    const Milliseconds silence_;
+    uint64_t taken_;
+    Moment next_look_;
+    bool idle_ = false;
+};
 
 } // namespace
 
@@ -75,7 +101,7 @@ void Link::replace(std::shared_ptr<Stream> &side) {
     next_ = nullptr;
 }
 
-bool Link::move_writing() {
+bool Link::move_writing(Milliseconds silence) {
     std::unique_lock lock(out_mutex_);
     wait_until(out_free_, lock, never, [&] { return !writing_ || lost_; });
     if (lost_) return false;
@@ -84,11 +110,11 @@ bool Link::move_writing() {
     lock.unlock();
     FrameStart moved(FrameType::Moved);
     std::array<std::span<const uint8_t>, 2> pieces{sending_.bytes().subspan(sent_), moved.bytes()};
-    alive = alive && write(pieces, never, nullptr) && keep(pieces);
+    alive = alive && write(pieces, never, nullptr, silence) && keep(pieces);
+    if (!alive) fail();
     lock.lock();
     replace(out_);
     write_queue(lock);
-    if (!alive) fail();
     return alive;
 }
 
@@ -263,8 +289,17 @@ void Link::read(Seat &seat, Moment end) {
 
 /// Nothing was heard for too long: the first time the other end is probed, the second time the link is lost.
 bool Link::probe_peer() {
-    // As long as the probe itself has not left, the other end is slow, but it is there.
-    if (probed_ != never && !stuck_ && !in_->held_back()) {
+    std::shared_ptr<Stream> out;
+    bool waits;
+    {
+        std::lock_guard lock(out_mutex_);
+        out = out_;
+        waits = writing_ || stuck_;
+    }
+    // As long as the probe itself has not left, a peer that takes what lies before it is slow, but it is there.
+    const uint64_t before = std::exchange(taken_, out->taken());
+    const bool takes = taken_ != before && (waits || out->held_back());
+    if (probed_ != never && !takes) {
         fail();
         return false;
     }
@@ -387,15 +422,15 @@ Link::Sent Link::send(std::span<const uint8_t> head, std::span<const uint8_t> bo
     lock.unlock();
 
     std::array<std::span<const uint8_t>, 3> pieces{sending_.bytes().subspan(sent_), head, body};
-    alive = alive && write(pieces, how.end, how.seat);
+    alive = alive && write(pieces, how.end, how.seat, how.seat ? how.seat->silence : Milliseconds(0));
     // What is left of a frame that has been begun has to follow, or the peer would take the next one for it.
     bool goes = sealed || how.end == at_once || pieces[1].size() < head.size();
     if (!goes) pieces[1] = pieces[2] = {};
-    alive = keep(pieces) && alive;
+    alive = alive && keep(pieces);
+    if (!alive) fail();
 
     lock.lock();
     write_queue(lock);
-    if (!alive) fail();
     return !alive ? Sent::Lost : goes ? Sent::Yes : Sent::No;
 }
 
@@ -473,7 +508,8 @@ void Link::set_seal(std::shared_ptr<TlsSession> seal) {
 }
 
 /// Writes the pieces, with the write role. What is left of them did not go out in time. false: the link is lost.
-bool Link::write(Stream::Pieces pieces, Moment end, Seat *seat) {
+bool Link::write(Stream::Pieces pieces, Moment end, Seat *seat, Milliseconds silence) {
+    std::optional<Patience> patience;
     for (;;) {
         if (!out_->write(pieces)) return false;
         if (all_sent(pieces) && !out_->unsent()) return true;
@@ -482,12 +518,21 @@ bool Link::write(Stream::Pieces pieces, Moment end, Seat *seat) {
             std::lock_guard lock(mutex_);
             seat->interrupt_.prepare();
         }
-        SocketWait waited = wait_for_socket(out_->descriptor(), POLLOUT, end, seat ? &seat->interrupt_ : nullptr);
-        if (waited == SocketWait::TimeOver || lost_) return !lost_;
-        if (waited == SocketWait::Interrupted) {
+        if (!patience) patience.emplace(*out_, silence);
+        const Moment look = patience->next_look();
+        switch (
+            wait_for_socket(out_->descriptor(), POLLOUT, std::min(end, look), seat ? &seat->interrupt_ : nullptr)) {
+        case SocketWait::Ready: patience.reset(); break;
+        case SocketWait::Interrupted:
             seat->interrupt_.clear();
-            if (seat->done) return true;
+            if (seat->done) return !lost_;
+            break;
+        case SocketWait::TimeOver:
+            if (end <= look) return !lost_;
+            if (!patience->look()) return false;
+            break;
         }
+        if (lost_) return false;
     }
 }
 

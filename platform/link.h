@@ -47,8 +47,10 @@ public:
     /// thread has just left.
     struct Seat {
         std::atomic<bool> done{false}; // what the thread waits for has happened; becomes true under the lock
-        Milliseconds silence{0};       // after so long without a sign of the other end it is probed; 0: never
-        Moment since;                  // when the thread sat down
+        // After so long without a sign of the other end it is probed, and after as long again it is gone; 0: never.
+        // A sign is a byte that arrives or, while bytes wait to be sent, one that it takes.
+        Milliseconds silence{0};
+        Moment since; // when the thread sat down
 
         void take() noexcept {
             interrupt_.clear();
@@ -133,8 +135,9 @@ protected:
     bool expect_move(std::shared_ptr<Stream> next);
     /// Hands the stream over to another link that expects it.
     void leave_stream() noexcept;
-    /// Writes no more on the present stream, and from now on to that one. false when the link is lost.
-    bool move_writing();
+    /// Writes no more on the present stream, and from now on to that one. false when the link is lost, also to a
+    /// peer that takes nothing: `silence` is that of a seat.
+    bool move_writing(Milliseconds silence);
 
     std::mutex mutex_;
 
@@ -155,7 +158,7 @@ private:
     void take_out(Seat &seat) noexcept;
 
     // Writing.
-    bool write(Stream::Pieces pieces, Moment end, Seat *seat);
+    bool write(Stream::Pieces pieces, Moment end, Seat *seat, Milliseconds silence);
     bool queue(std::span<const uint8_t> head, std::span<const uint8_t> body) noexcept;
     bool seal(std::span<const uint8_t> head, std::span<const uint8_t> body) noexcept;
     bool take_queue() noexcept;
@@ -180,6 +183,7 @@ private:
     bool unread_ = false;   // the stream may have more without the socket telling
     Moment heard_;          // when the peer last gave a sign
     Moment probed_ = never; // when it was asked for one since then
+    uint64_t taken_ = 0;    // Stream::taken() at that moment
 
     std::mutex out_mutex_;
     std::condition_variable out_free_;

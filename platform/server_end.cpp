@@ -165,7 +165,7 @@ bool ServerLink::receive(Request &request) {
         lock.unlock();
         if (request.kind == Request::Kind::Interest) known_interest_ = request.id;
         if (kind == Arrived::ForServer) return true;
-        if (kind == Arrived::Moved && !move_writing()) return false;
+        if (kind == Arrived::Moved && !move_writing(Milliseconds(0))) return false;
     }
 }
 

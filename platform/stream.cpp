@@ -6,8 +6,8 @@
 #include <cerrno>
 #include <fcntl.h>
 #include <linux/sockios.h>
+#include <linux/tcp.h>
 #include <netinet/in.h>
-#include <netinet/tcp.h>
 #include <poll.h>
 #include <sys/eventfd.h>
 #include <sys/ioctl.h>
@@ -110,6 +110,15 @@ bool Stream::write(Pieces pieces) {
 bool Stream::held_back() const noexcept {
     int unsent = 0;
     return ::ioctl(socket_.get(), SIOCOUTQNSD, &unsent) == 0 && unsent > 0;
+}
+
+uint64_t Stream::taken() const noexcept {
+    tcp_info info{};
+    socklen_t length = sizeof info;
+    if (::getsockopt(socket_.get(), IPPROTO_TCP, TCP_INFO, &info, &length) == 0) return info.tcpi_bytes_acked;
+    int waiting = 0; // on a local pipe, which takes nothing new before some of it has gone
+    ::ioctl(socket_.get(), SIOCOUTQ, &waiting);
+    return static_cast<uint64_t>(waiting);
 }
 
 bool Stream::local() const noexcept {

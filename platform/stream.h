@@ -76,6 +76,8 @@ public:
     virtual bool encrypted() const noexcept { return false; }
     /// Whether the peer's machine has no room for all that was sent.
     bool held_back() const noexcept;
+    /// Another number whenever the peer has taken some of what waited for it.
+    uint64_t taken() const noexcept;
     /// Whether the peer is on this machine.
     bool local() const noexcept;
     /// Whether it is a local pipe.

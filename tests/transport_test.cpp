@@ -268,8 +268,9 @@ TEST(Transport, LimitsTheTimeOfACall) {
 // ---- Links that fail
 
 /// Runs the clock on while a call waits.
-int32_t call_while_time_passes(const Client &client, std::chrono::seconds time) {
-    auto call = std::async(std::launch::async, [&] { return client.call({.name = "slow"}); });
+int32_t call_while_time_passes(const Client &client, std::chrono::seconds time,
+                               const RemoteCall &request = {.name = "slow"}) {
+    auto call = std::async(std::launch::async, [&] { return client.call(request); });
     for (std::chrono::seconds passed{0}; passed < time; passed += 3s) {
         if (call.wait_for(20ms) == std::future_status::ready) break;
         clock_advance(3s);
@@ -295,6 +296,32 @@ TEST(Transport, TellsASlowServerFromABrokenLink) {
     });
     EXPECT_EQ(call_while_time_passes(patient, 200s), -5);
     answer.join();
+    end.set_value();
+}
+
+TEST(Transport, GivesUpAServerThatTakesNothing) {
+    std::promise<void> end;
+    auto ended = end.get_future().share();
+    TestServer deaf([&](ServerEnd &, Request &) { ended.wait(); });
+    const std::string large(32 * 1024 * 1024, 'x'); // no socket takes so much
+    for (const bool one_way : {false, true}) {
+        const RemoteCall first{.name = "first", .one_way = true},
+            push{.name = "push", .request = bytes_of(large), .one_way = one_way};
+        Client canceled(deaf.port());
+        EXPECT_EQ(canceled.call(first), 0);
+        TicketedCall call(canceled, push);
+        std::this_thread::sleep_for(50ms); // mostly enough for the socket to be full
+        nb_cancel(&call.ticket);
+        EXPECT_EQ(call.result(), call_canceled);
+
+        Client lost(deaf.port());
+        EXPECT_EQ(lost.call(first), 0);
+        const Moment start = clock_now();
+        EXPECT_EQ(call_while_time_passes(lost, 100s, push), call_link_lost);
+        EXPECT_GE(clock_now() - start, 16s);
+        EXPECT_LE(clock_now() - start, 40s);
+        EXPECT_EQ(lost.call({.name = "next"}), call_link_lost);
+    }
     end.set_value();
 }
 
