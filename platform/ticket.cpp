@@ -93,8 +93,9 @@ bool has_grown(int32_t count, int32_t before, int32_t step) noexcept {
 struct ThreadState {
     int32_t ticket_id = -1; // the ticket that the thread works for
     TicketScope::LateCalls late_calls = TicketScope::LateCalls::Made;
-    uint32_t number = 0;  // 0: not numbered yet
-    uint32_t next_id = 0; // in the thread's block of ids; at the border of one, it has none
+    const TicketScope *scope = nullptr; // the innermost
+    uint32_t number = 0;                // 0: not numbered yet
+    uint32_t next_id = 0;               // in the thread's block of ids; at the border of one, it has none
 };
 constinit thread_local ThreadState this_thread;
 
@@ -104,6 +105,9 @@ struct Ticket : TicketLink {
 
     bool is_canceled() const noexcept { return canceled || outer_canceled; }
     bool settled() noexcept { return returned && !calling && !due(); }
+    bool calls_back() const noexcept { return calling && caller == std::this_thread::get_id(); }
+    /// Whether the calling thread need not wait for the end any more.
+    bool over() noexcept { return settled() || (returned && calls_back()); }
 
     /// The callback that should be called next.
     Callback *due() noexcept {
@@ -226,8 +230,10 @@ public:
         if (!unlink(waiter)) ticket_ = nullptr;
         return result;
     }
+    /// Whether the calling thread holds up the end, so that a wait for it would never return.
+    bool held_up() const noexcept { return !ticket_->returned && TicketScope::has(id_); }
     void wait_for_end() noexcept {
-        wait(never, [](Ticket &ticket) { return ticket.settled(); });
+        wait(never, [](Ticket &ticket) { return ticket.over(); });
     }
 
     /// Notes a cancel in one of the ticket's marks and wakes whoever waits for it. Hooks that are set from now on
@@ -274,6 +280,13 @@ public:
         ticket_->returned = true;
         ticket_->notify();
         call_callbacks();
+    }
+
+    /// No callback of the ticket starts any more, and it goes once it has settled.
+    void abandon() noexcept {
+        ticket_->abandoned = true;
+        ticket_->callbacks = {};
+        if (ticket_->settled()) remove();
     }
 
     void remove() noexcept {
@@ -436,6 +449,7 @@ int32_t nb_run(TanvoroNBTicket *record, Work work, const char *name) {
 int32_t nb_wait(TanvoroNBTicket *record) {
     HeldTicket ticket(record);
     if (!ticket) return no_such_ticket;
+    if (ticket.held_up()) return TANVORO_RESULT_BUSY;
     ticket.wait_for_end();
     return 0;
 }
@@ -447,21 +461,19 @@ int32_t nb_destroy(TanvoroNBTicket *record) {
 int32_t nb_wait_check_progress_and_destroy(TanvoroNBTicket *record, float *percent, int32_t *count,
                                            int32_t *result) {
     HeldTicket ticket(record);
-    if (ticket) ticket.wait_for_end();
-    if (!ticket) return no_such_ticket;
-    if (percent) *percent = 100;
+    if (ticket && !ticket.held_up()) ticket.wait_for_end();
+    if (!ticket || ticket->abandoned) return no_such_ticket;
+    if (percent) *percent = ticket->returned ? 100 : ticket->percent;
     if (count) *count = ticket->count;
     if (result) *result = ticket->result;
-    ticket.remove();
+    ticket.abandon();
     return 0;
 }
 
 int32_t nb_abandon(TanvoroNBTicket *record) {
     HeldTicket ticket(record);
     if (!ticket) return no_such_ticket;
-    ticket->abandoned = true;
-    ticket->callbacks = {};
-    if (ticket->settled()) ticket.remove();
+    ticket.abandon();
     return 0;
 }
 
@@ -496,6 +508,7 @@ int32_t nb_wait_for_progress(TanvoroNBTicket *record, float percent_increment, i
     const Interruption interruption(record, nullptr);
     HeldTicket ticket(record);
     if (!ticket) return no_such_ticket;
+    if (ticket->calls_back() && ticket.held_up()) return ended; // no progress comes before the callback returns
     const Reader before = ticket->reader();
     int32_t answer = ended;
     ticket.wait(never, [&](Ticket &now) {
@@ -505,7 +518,7 @@ int32_t nb_wait_for_progress(TanvoroNBTicket *record, float percent_increment, i
         else if (now.is_canceled())
             answer = canceled;
         else
-            return now.settled() || interruption;
+            return now.over() || interruption;
         return true;
     });
     if (ticket) ticket->reader() = {before.thread, ticket->percent, ticket->count};
@@ -545,9 +558,10 @@ int32_t nb_wait_on_nbt_or_cancel_or_timeout(TanvoroNBTicket *inner, TanvoroNBTic
     const Interruption interruption(inner, outer);
     HeldTicket ticket(inner);
     if (!ticket) return no_such_ticket;
-    const bool in_time = ticket.wait(end, [&](Ticket &ticket) { return ticket.settled() || interruption; });
+    if (ticket.held_up()) return TANVORO_RESULT_BUSY;
+    const bool in_time = ticket.wait(end, [&](Ticket &ticket) { return ticket.over() || interruption; });
     if (!ticket) return no_such_ticket;
-    if (ticket->settled()) return ticket->result;
+    if (ticket->over()) return ticket->result;
     return in_time ? TANVORO_RESULT_CANCELED : TANVORO_RESULT_TIMEOUT;
 }
 
@@ -614,7 +628,7 @@ int32_t nb_leave_server_handle(TanvoroNBTicket *record) noexcept {
 
 bool nb_calls_back(const TanvoroNBTicket *record) noexcept {
     const HeldTicket ticket(record);
-    return ticket && ticket->calling && ticket->caller == std::this_thread::get_id();
+    return ticket && ticket->calls_back();
 }
 
 void nb_set_next_id(int32_t id) noexcept {
@@ -632,11 +646,20 @@ int32_t nb_current_ticket() noexcept {
 
 TicketScope::TicketScope(int32_t ticket_id, LateCalls late_calls) noexcept
     : before_(std::exchange(this_thread.ticket_id, ticket_id)),
-      late_calls_before_(std::exchange(this_thread.late_calls, late_calls)) {}
+      late_calls_before_(std::exchange(this_thread.late_calls, late_calls)),
+      outer_(std::exchange(this_thread.scope, this)) {}
 
 TicketScope::~TicketScope() {
     this_thread.ticket_id = before_;
     this_thread.late_calls = late_calls_before_;
+    this_thread.scope = outer_;
+}
+
+bool TicketScope::has(int32_t ticket_id) noexcept {
+    if (this_thread.ticket_id == ticket_id) return true;
+    const TicketScope *scope = this_thread.scope;
+    while (scope && scope->before_ != ticket_id) scope = scope->outer_;
+    return scope;
 }
 
 // ---- Plain threads

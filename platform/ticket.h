@@ -20,6 +20,10 @@ struct Work {
 };
 
 // An exception that leaves the work becomes its result: out of memory, or a general failure.
+//
+// A ticket's own callbacks may wait for it and release it: for them it has ended as soon as its function has
+// returned, and it goes when the callback returns. A thread that works for a ticket would hold up the end that it
+// waits for: TANVORO_RESULT_BUSY as long as the function runs, and a release takes effect when it returns.
 
 /// Starts the work on a worker thread of its own and writes the record's ticket_id. The ticket's handle is the
 /// record's server_handle as it stands. TANVORO_RESULT_CANNOT_REUSE_NBTICKET when the record holds a ticket that
@@ -71,7 +75,7 @@ TANVORO_CORE_API int32_t nb_register_callback(TanvoroNBTicket *ticket, TicketCal
 TANVORO_CORE_API int32_t nb_register_aux_callback(TanvoroNBTicket *ticket, TicketCallback callback, char *state);
 /// Called when the percent or the count has grown by its step since the last call, and a last time when the
 /// function has returned. It runs on the thread that reports the progress, without a lock held, and never after a
-/// wait for the end has returned; it must not wait for its own ticket.
+/// wait for the end has returned.
 TANVORO_CORE_API int32_t nb_register_progress_callback(TanvoroNBTicket *ticket, TicketCallback callback,
                                                        char *state, float percent_step, int32_t count_step);
 
@@ -120,9 +124,13 @@ public:
     TicketScope(const TicketScope &) = delete;
     TicketScope &operator=(const TicketScope &) = delete;
 
+    /// Whether the calling thread works for the ticket, or for one that this one was started from.
+    static bool has(int32_t ticket_id) noexcept;
+
 private:
     int32_t before_;
     LateCalls late_calls_before_;
+    const TicketScope *outer_;
 };
 
 /// A place in one of a ticket's lists.

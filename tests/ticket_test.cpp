@@ -243,6 +243,74 @@ TEST_F(TicketTest, EndCallbacksRunOnceAndNotAfterAnAbandon) {
     EXPECT_EQ(none, 0);
 }
 
+/// Waits for its own ticket and releases it.
+struct Ending {
+    TanvoroNBTicket *ticket;
+    std::atomic<int> calls{0};
+    int32_t waited = -1, progressed = -1, timed = -1, result = -1, released = -1, again = -1;
+
+    static void end(char *state) {
+        auto &self = *reinterpret_cast<Ending *>(state);
+        ++self.calls;
+        self.waited = nb_wait(self.ticket);
+        self.progressed = nb_wait_for_progress(self.ticket, 1, 1, 0);
+        self.timed = nb_wait_on_nbt_or_cancel_or_timeout(self.ticket, nullptr, 0);
+        self.released = nb_wait_check_progress_and_destroy(self.ticket, nullptr, nullptr, &self.result);
+        self.again = nb_destroy(self.ticket);
+    }
+    char *state() { return reinterpret_cast<char *>(this); }
+};
+
+TEST_F(TicketTest, CallbacksMayWaitForTheirTicketAndReleaseIt) {
+    std::binary_semaphore go{0};
+    const auto work = [&] {
+        go.acquire();
+        return 7;
+    };
+    for (const auto add : {nb_register_callback, nb_register_aux_callback}) {
+        Started call(work);
+        Ending ending{&call.ticket};
+        add(&call.ticket, Ending::end, ending.state());
+        nb_register_progress_callback(&call.ticket, Ending::end, ending.state(), 1, 1);
+        std::thread other([ticket = call.ticket]() mutable { nb_wait(&ticket); });
+        go.release();
+        other.join();
+        EXPECT_NE(nb_wait(&call.ticket), 0) << "it has gone with its callback";
+        EXPECT_EQ(ending.calls, 1);
+        EXPECT_EQ(ending.waited, 0);
+        EXPECT_EQ(ending.progressed, 3);
+        EXPECT_EQ(ending.timed, 7);
+        EXPECT_EQ(ending.released, 0);
+        EXPECT_EQ(ending.result, 7);
+        EXPECT_NE(ending.again, 0);
+    }
+}
+
+TEST_F(TicketTest, WhoeverWorksForATicketCannotWaitForItsEnd) {
+    std::binary_semaphore go{0}, ended{0};
+    const auto work = [&] {
+        go.acquire();
+        TanvoroNBTicket own = {nb_current_ticket(), nullptr};
+        const int32_t canceled = run([&] { return nb_update_progress(&own, 50, 1); }); // with a call in between
+        ended.release();
+        return canceled;
+    };
+    Started call(work);
+    Ending ending{&call.ticket};
+    nb_register_progress_callback(&call.ticket, Ending::end, ending.state(), 1, 1);
+    go.release();
+    ended.acquire();
+    nb_wait(&call.ticket);
+    EXPECT_NE(nb_wait(&call.ticket), 0) << "it goes by itself";
+    EXPECT_EQ(ending.calls, 1);
+    EXPECT_EQ(ending.waited, TANVORO_RESULT_BUSY);
+    EXPECT_EQ(ending.progressed, 3);
+    EXPECT_EQ(ending.timed, TANVORO_RESULT_BUSY);
+    EXPECT_EQ(ending.released, 0);
+    EXPECT_EQ(ending.result, TANVORO_RESULT_PENDING);
+    EXPECT_NE(ending.again, 0);
+}
+
 TEST_F(TicketTest, ARecordIsReusedOnlyAfterItsRelease) {
     Started call(until_canceled);
     const int32_t id = call.ticket.ticket_id;
