@@ -12,6 +12,10 @@ namespace {
 constexpr std::chrono::seconds default_silence{8};
 constexpr size_t request_max = 0x7f000000; // leaves room for what sealing adds
 
+std::chrono::seconds silence_of(int32_t idle_timeout_seconds) noexcept {
+    return idle_timeout_seconds > 0 ? std::chrono::seconds(idle_timeout_seconds) : default_silence;
+}
+
 constexpr int32_t sleeping = 1;
 constexpr int32_t awake = 2;
 
@@ -41,7 +45,9 @@ struct ClientEnd::Sitting {
 };
 
 ClientEnd::ClientEnd(std::unique_ptr<Stream> stream, FrameReader frames, const Admission &admission)
-    : Link(std::move(stream), std::move(frames)), admission_(admission), channel_(std::make_shared<Channel>()) {}
+    : Link(std::move(stream), std::move(frames)), admission_(admission), channel_(std::make_shared<Channel>()) {
+    set_idle_timeout(0);
+}
 
 ClientEnd::~ClientEnd() = default;
 
@@ -89,8 +95,7 @@ struct ClientEnd::Exchange {
 
 int32_t ClientEnd::call(const RemoteCall &call, Buffer &reply) {
     if (call.request.size() > request_max) return codec_undecodable;
-    std::chrono::seconds silence(call.idle_timeout_seconds);
-    Sitting place(*this, silence.count() > 0 ? silence : default_silence, !call.one_way);
+    Sitting place(*this, silence_of(call.idle_timeout_seconds), !call.one_way);
     CancelHook hook(call.ticket ? call.ticket->ticket_id : -1, cancel, &place.call);
     Exchange exchange{call.request,  moment_after(call.timeout_seconds),
                       !call.one_way, call.sealed || seals_everything(),
@@ -109,6 +114,10 @@ int32_t ClientEnd::tell_interest(const Channel::Interest &interest, bool wait, M
     FrameStart start(FrameType::Interest, place.call.id, interest.code);
     start.put(interest.number).put(interest.wanted);
     return make({.end = wait ? end : at_once, .answered = wait}, place.call, start);
+}
+
+void ClientEnd::set_idle_timeout(int32_t seconds) noexcept {
+    stream()->watch_path(silence_of(seconds));
 }
 
 int32_t ClientEnd::encrypt(bool on, Moment end) {

@@ -20,6 +20,9 @@ public:
     /// Seals every frame from now on, and has the server do the same once it agrees. Waits for that: 0 or a
     /// CallFailure.
     int32_t encrypt(bool on, Moment end);
+    /// Sets how many seconds of silence are borne while nobody calls; 0 or less: the default. Calls bring their
+    /// own.
+    void set_idle_timeout(int32_t seconds) noexcept;
     using Link::seal_everything;
     using Link::seals_everything;
 

@@ -129,6 +129,7 @@ void tanvoro_init_packager(TanvoroServerHandle *handle, TanvoroServerHandleExten
     EndPointer end = find_end(handle);
     if (!end) return;
     end->handle_record = handle;
+    if (extension) end->set_idle_timeout(extension->idle_timeout_secs);
     Connections &all = connections();
     std::unique_lock lock(all.mutex);
     Bound &bound = all.bound[handle];
@@ -169,6 +170,10 @@ void tanvoro_uninit_packager(TanvoroServerHandle *handle, TanvoroServerHandleExt
     }
     bound.open = false;
     bound.extension = nullptr;
+}
+
+void tanvoro_set_idle_timeout(int32_t uid, int32_t seconds) noexcept {
+    if (EndPointer end = find_end(uid)) end->set_idle_timeout(seconds);
 }
 
 void link_lost(int32_t uid) noexcept {

@@ -73,6 +73,10 @@ TANVORO_CORE_API void tanvoro_init_packager(TanvoroServerHandle *handle, Tanvoro
 TANVORO_CORE_API void tanvoro_uninit_packager(TanvoroServerHandle *handle, TanvoroServerHandleExtension *extension,
                                               int32_t killpack) noexcept;
 
+/// Sets after how many seconds of silence the path to the server is tested while nobody calls; 0 or less: the
+/// default. A record's extension says it for the connection that is bound to the record.
+TANVORO_CORE_API void tanvoro_set_idle_timeout(int32_t uid, int32_t seconds) noexcept;
+
 /// Makes one remote call and waits for its end. The length of the reply, whose bytes have a NUL behind them; a
 /// CallFailure; or the server's own negative status.
 TANVORO_CORE_API int32_t trpc_call(int32_t uid, const RemoteCall &call, Buffer &reply);

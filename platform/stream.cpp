@@ -121,6 +121,23 @@ uint64_t Stream::taken() const noexcept {
     return static_cast<uint64_t>(waiting);
 }
 
+void Stream::watch_path(std::chrono::seconds silence) noexcept {
+    if (pipe()) return;
+    constexpr int64_t most = 32767; // that the system takes
+    const int idle = static_cast<int>(std::clamp<int64_t>(silence.count(), 1, most));
+    const int interval = (idle + 3) / 4; // a probe may get lost
+    const struct {
+        int level, name, value;
+    } options[] = {{SOL_SOCKET, SO_KEEPALIVE, 1},
+                   {IPPROTO_TCP, TCP_KEEPIDLE, idle},
+                   {IPPROTO_TCP, TCP_KEEPINTVL, interval},
+                   {IPPROTO_TCP, TCP_KEEPCNT, idle / interval},
+                   // There are no probes while something that was sent is not confirmed.
+                   {IPPROTO_TCP, TCP_USER_TIMEOUT, 2 * idle * 1000}};
+    for (const auto &option : options)
+        ::setsockopt(socket_.get(), option.level, option.name, &option.value, sizeof option.value);
+}
+
 bool Stream::local() const noexcept {
     sockaddr_storage own{}, peer{};
     socklen_t own_length = sizeof own, peer_length = sizeof peer;
@@ -184,7 +201,6 @@ Descriptor connect_socket(const sockaddr *address, size_t length, Moment end, co
     if (address->sa_family != AF_UNIX) {
         int on = 1;
         ::setsockopt(socket.get(), IPPROTO_TCP, TCP_NODELAY, &on, sizeof on);
-        ::setsockopt(socket.get(), SOL_SOCKET, SO_KEEPALIVE, &on, sizeof on); // for links on which nobody calls
     }
     return socket;
 }

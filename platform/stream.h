@@ -78,6 +78,9 @@ public:
     bool held_back() const noexcept;
     /// Another number whenever the peer has taken some of what waited for it.
     uint64_t taken() const noexcept;
+    /// Has the system end the stream when the peer's machine cannot be reached any more, also while nobody waits
+    /// here: after so long without a sign of it the system asks for one, and waits for as long again.
+    void watch_path(std::chrono::seconds silence) noexcept;
     /// Whether the peer is on this machine.
     bool local() const noexcept;
     /// Whether it is a local pipe.

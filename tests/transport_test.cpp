@@ -5,8 +5,10 @@
 
 #include <arpa/inet.h>
 #include <atomic>
+#include <fcntl.h>
 #include <fstream>
 #include <future>
+#include <linux/tcp.h>
 #include <list>
 #include <map>
 #include <poll.h>
@@ -323,6 +325,46 @@ TEST(Transport, GivesUpAServerThatTakesNothing) {
         EXPECT_EQ(lost.call({.name = "next"}), call_link_lost);
     }
     end.set_value();
+}
+
+/// Has the server's end of a connection vanish without a word, as if its machine had been switched off.
+bool vanish(int port) {
+    for (int descriptor = 3; descriptor < 1024; ++descriptor) {
+        sockaddr_in own{}, peer{};
+        socklen_t length = sizeof own;
+        if (::getsockname(descriptor, reinterpret_cast<sockaddr *>(&own), &length) != 0 ||
+            own.sin_port != htons(static_cast<uint16_t>(port)) ||
+            ::getpeername(descriptor, reinterpret_cast<sockaddr *>(&peer), &length) != 0)
+            continue;
+        const int on = 1, nothing = ::open("/dev/null", O_RDWR | O_CLOEXEC);
+        const bool silent = ::setsockopt(descriptor, IPPROTO_TCP, TCP_REPAIR, &on, sizeof on) == 0;
+        if (silent) ::dup2(nothing, descriptor);
+        ::close(nothing);
+        return silent;
+    }
+    return false;
+}
+
+TEST(Transport, NoticesADeadPathWhileNobodyCalls) {
+    const std::unique_ptr<Listener> listener = listen({});
+    auto accepted = std::async(std::launch::async, [&] {
+        std::unique_ptr<ServerEnd> end = listener->accept(nullptr);
+        Request request;
+        end->receive(request);
+        echo(*end, request);
+        return end;
+    });
+    TanvoroServerHandleExtension extension;
+    extension.fubar = connection_up;
+    extension.idle_timeout_secs = 1;
+    Client client(listener->port());
+    tanvoro_init_packager(&client.handle, &extension);
+    EXPECT_EQ(client.ask("first"), "first");
+    std::this_thread::sleep_for(300ms); // until both ends have confirmed what they got, and the path is silent
+    const std::unique_ptr<ServerEnd> end = accepted.get();
+    if (!vanish(listener->port())) GTEST_SKIP() << "needs the right to silence a socket";
+    EXPECT_EQ(extension.fubar, connection_up);
+    EXPECT_TRUE(eventually([&] { return extension.fubar == connection_lost; }));
 }
 
 TEST(Transport, SurvivesLinksThatAreCutAtAnyMoment) {

@@ -259,6 +259,7 @@ TanvoroResult trpc_blocking_INIT_setIdleTimeout(TanvoroServerHandle *handle, int
     TanvoroServerHandleExtension *extension = tanvoro_get_tshx(handle);
     if (!extension) return TANVORO_RESULT_GENERAL_FAILURE;
     extension->idle_timeout_secs = timeout_seconds;
+    tanvoro_set_idle_timeout(read_shared(handle->uid), timeout_seconds);
     return TANVORO_RESULT_OK;
 }
 
