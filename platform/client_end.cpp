@@ -218,7 +218,11 @@ int32_t ClientEnd::failure_of(const Call &call) const noexcept {
 
 bool ClientEnd::move_to_pipe(const char *name) {
     if (moved_.exchange(true)) return stream()->pipe();
-    std::shared_ptr<Stream> next = dial_pipe(name, admission_.token, clock_now() + default_silence);
+    std::shared_ptr<Stream> next;
+    try {
+        next = dial_pipe(name, admission_, clock_now() + default_silence);
+    } catch (const std::bad_alloc &) {
+    }
     if (!next) {
         moved_ = false;
         return false;

@@ -7,10 +7,11 @@
 
 #include <cerrno>
 #include <netdb.h>
+#include <openssl/crypto.h>
 #include <optional>
 #include <string>
+#include <sys/random.h>
 #include <sys/un.h>
-#include <unistd.h>
 #include <vector>
 
 namespace tanvoro {
@@ -160,25 +161,26 @@ Dialed dial(const Dial &call) {
     return dialed;
 }
 
-std::shared_ptr<Stream> dial_pipe(const char *name, const Token &token, Moment end) {
+std::shared_ptr<Stream> dial_pipe(const char *name, const Admission &connection, Moment end) {
     sockaddr_un address;
     if (!pipe_address(name, address)) return nullptr;
     Descriptor socket = connect_socket(reinterpret_cast<sockaddr *>(&address), sizeof address, end, nullptr);
-    // Anybody can leave a pipe of that name; only the user's own server, or the system's, gets the connection.
-    ucred peer{};
-    socklen_t length = sizeof peer;
-    if (!socket || ::getsockopt(socket.get(), SOL_SOCKET, SO_PEERCRED, &peer, &length) != 0 ||
-        (peer.uid != ::geteuid() && peer.uid != 0))
-        return nullptr;
+    if (!socket) return nullptr;
     auto stream = std::make_shared<Stream>(std::move(socket));
-    FrameStart hello = hello_frame({.moves = token});
     FrameReader frames;
-    Frame answer;
-    Admission admission;
-    bool admitted = write_frame(*stream, hello, end, nullptr) &&
-                    read_frame(*stream, frames, answer, end, nullptr) && read_welcome(answer, admission) &&
-                    admission.refusal == 0;
-    return admitted ? stream : nullptr;
+    Admission answer;
+    const auto ask = [&](const Hello &hello) {
+        FrameStart question = hello_frame(hello);
+        Frame frame;
+        return write_frame(*stream, question, end, nullptr) && read_frame(*stream, frames, frame, end, nullptr) &&
+               read_welcome(frame, answer) && answer.refusal == 0;
+    };
+    Hello hello{.asked = connection.con_handle};
+    if (::getrandom(hello.challenge.data(), hello.challenge.size(), 0) != sizeof hello.challenge || !ask(hello))
+        return nullptr;
+    const Token proof = prove(connection.token, hello.challenge, name);
+    if (CRYPTO_memcmp(proof.data(), answer.token.data(), proof.size()) != 0) return nullptr;
+    return ask({.moves = connection.token}) ? stream : nullptr;
 }
 
 } // namespace tanvoro

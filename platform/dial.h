@@ -26,8 +26,7 @@ struct Dial {
 };
 Dialed dial(const Dial &call);
 
-/// A stream over the server's local pipe, on which the connection with this token can go on; NULL when there is
-/// none.
-std::shared_ptr<Stream> dial_pipe(const char *name, const Token &token, Moment end);
+/// A stream over the server's local pipe, on which the connection can go on; NULL when there is none.
+std::shared_ptr<Stream> dial_pipe(const char *name, const Admission &connection, Moment end);
 
 } // namespace tanvoro

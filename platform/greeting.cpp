@@ -1,6 +1,10 @@
 #include "platform/greeting.h"
 
+#include <algorithm>
+#include <openssl/evp.h>
+#include <openssl/hmac.h>
 #include <poll.h>
+#include <string>
 
 namespace tanvoro {
 
@@ -12,7 +16,7 @@ constexpr uint32_t magic = 0x6b72796c;
 
 FrameStart hello_frame(const Hello &hello) noexcept {
     FrameStart start(FrameType::Hello, 0, hello.version);
-    return start.put(magic).put(hello.moves);
+    return start.put(magic).put(hello.moves).put(hello.asked).put(hello.challenge);
 }
 
 FrameStart welcome_frame(const Admission &admission) noexcept {
@@ -25,6 +29,8 @@ bool read_hello(const Frame &frame, Hello &hello) noexcept {
     bool ours = frame.header.type == FrameType::Hello && head.get<uint32_t>() == magic;
     hello.version = frame.header.value;
     hello.moves = head.get<Token>();
+    hello.asked = head.get<int32_t>();
+    hello.challenge = head.get<Token>();
     return ours && head.good();
 }
 
@@ -36,6 +42,18 @@ bool read_welcome(const Frame &frame, Admission &admission) noexcept {
     admission.con_handle = head.get<int32_t>();
     admission.token = head.get<Token>();
     return ours && head.good() && admission.refusal <= 0 && admission.version >= 0;
+}
+
+Token prove(const Token &token, const Token &challenge, std::string_view pipe_name) {
+    std::string text(challenge.begin(), challenge.end());
+    text += pipe_name;
+    std::array<uint8_t, EVP_MAX_MD_SIZE> code;
+    if (!HMAC(EVP_sha256(), token.data(), static_cast<int>(token.size()),
+              reinterpret_cast<const uint8_t *>(text.data()), text.size(), code.data(), nullptr))
+        throw std::bad_alloc();
+    Token proof;
+    std::copy_n(code.begin(), proof.size(), proof.begin());
+    return proof;
 }
 
 bool write_frame(Stream &stream, FrameStart &start, Moment end, const Interrupt *interrupt) {

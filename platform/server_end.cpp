@@ -15,6 +15,7 @@
 #include <poll.h>
 #include <sys/random.h>
 #include <sys/socket.h>
+#include <sys/stat.h>
 #include <sys/un.h>
 #include <system_error>
 #include <unistd.h>
@@ -44,6 +45,7 @@ public:
 private:
     bool greet();
     bool answer(const Hello &hello);
+    bool answer_challenge(const Hello &hello);
     bool handle(Frame &frame) override;
     bool shake_hands(const Frame &frame);
     /// While the server is busy, what its client sends stays in the socket, and the client has to wait at some
@@ -94,6 +96,14 @@ struct Movable {
         auto place = links.find(token);
         return place == links.end() ? nullptr : place->second.lock();
     }
+    std::shared_ptr<ServerLink> find(int32_t con_handle) {
+        std::lock_guard lock(mutex);
+        for (const auto &[token, link] : links)
+            if (std::shared_ptr<ServerLink> alive = link.lock();
+                alive && alive->admission().con_handle == con_handle)
+                return alive;
+        return nullptr;
+    }
     void add(const Token &token, std::weak_ptr<ServerLink> link) {
         std::lock_guard lock(mutex);
         std::erase_if(links, [](const auto &entry) { return entry.second.expired(); });
@@ -112,7 +122,20 @@ bool ServerLink::greet() {
         while (read_frame(*stream(), frames(), frame, never, nullptr)) continue;
         return false;
     }
-    return answer(hello);
+    if (hello.asked == 0) return answer(hello);
+    return answer_challenge(hello) && read_frame(*stream(), frames(), frame, never, nullptr) &&
+           read_hello(frame, hello) && answer(hello);
+}
+
+/// Proves to somebody who has come over a local pipe that this is the server of his earlier connection.
+bool ServerLink::answer_challenge(const Hello &hello) {
+    const std::string name = stream()->pipe_name();
+    const std::shared_ptr<ServerLink> earlier = process_wide<Movable>().find(hello.asked);
+    const bool known = earlier && !name.empty();
+    Admission answer{.refusal = known ? 0 : open_denied};
+    if (known) answer.token = prove(earlier->admission().token, hello.challenge, name);
+    FrameStart welcome = welcome_frame(answer);
+    return write_frame(*stream(), welcome, never, nullptr) && known;
 }
 
 bool ServerLink::answer(const Hello &hello) {
@@ -355,6 +378,8 @@ void SocketListener::bind_pipe(const std::string &name) {
     if (!socket_ || ::bind(socket_.get(), reinterpret_cast<sockaddr *>(&address), sizeof address) != 0)
         refuse(name, errno);
     pipe_ = name;
+    // For everybody, as a port is: the clients may be other users.
+    if (::chmod(name.c_str(), 0666) != 0) refuse(name, errno);
 }
 
 std::unique_ptr<ServerEnd> SocketListener::accept(const std::function<Welcome()> &welcome) {

@@ -165,6 +165,14 @@ bool Stream::pipe() const noexcept {
            own.ss_family == AF_UNIX;
 }
 
+std::string Stream::pipe_name() const {
+    sockaddr_un own{};
+    socklen_t length = sizeof own;
+    if (::getsockname(socket_.get(), reinterpret_cast<sockaddr *>(&own), &length) != 0 || own.sun_family != AF_UNIX)
+        return {};
+    return {own.sun_path, ::strnlen(own.sun_path, sizeof own.sun_path)};
+}
+
 void Stream::cut() noexcept {
     ::shutdown(socket_.get(), SHUT_RDWR);
 }

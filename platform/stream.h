@@ -7,6 +7,7 @@
 
 #include <atomic>
 #include <memory>
+#include <string>
 #include <utility>
 
 struct sockaddr;
@@ -85,6 +86,8 @@ public:
     bool local() const noexcept;
     /// Whether it is a local pipe.
     bool pipe() const noexcept;
+    /// The name of the pipe at which a server has accepted the stream; empty for every other stream.
+    std::string pipe_name() const;
 
     /// Ends both directions at once, for whoever waits here and for the peer.
     void cut() noexcept;

@@ -13,7 +13,6 @@
 #include <map>
 #include <poll.h>
 #include <set>
-#include <sys/stat.h>
 #include <sys/un.h>
 #include <sys/wait.h>
 #include <thread>
@@ -694,7 +693,15 @@ TEST(Transport, GoesOnOverALocalPipe) {
     const LocalFolder local;
     const std::string name = local.path("pipe");
     TestServer server(tell_all);
+    const bool other_user = ::geteuid() == 0; // as whom the server runs
+    if (other_user) {
+        std::filesystem::permissions(local.path(), std::filesystem::perms::all);
+        ASSERT_EQ(::seteuid(65534), 0);
+    }
     TestServer pipe(tell_all, {.pipe = name});
+    if (other_user) {
+        ASSERT_EQ(::seteuid(0), 0);
+    }
     Client client(server.port());
     want(client, 10);
     Audience audience(client);
@@ -725,35 +732,40 @@ TEST(Transport, GoesOnOverALocalPipe) {
     EXPECT_GE(audience.wait_for(800).size(), 800u);
 }
 
-TEST(Transport, SendsNothingOverAPipeOfAnotherUser) {
-    if (::geteuid() != 0) GTEST_SKIP() << "needs a second user";
-    const std::string name = "/tmp/foreign" + std::to_string(::getpid());
-    int ready[2];
-    ASSERT_EQ(::pipe(ready), 0);
-    const pid_t stranger = ::fork();
-    if (stranger == 0) {
-        sockaddr_un address{AF_UNIX, {}};
-        name.copy(address.sun_path, sizeof address.sun_path - 1);
-        const int listening = ::socket(AF_UNIX, SOCK_STREAM, 0);
-        bool good = ::setuid(65534) == 0 &&
-                    ::bind(listening, reinterpret_cast<sockaddr *>(&address), sizeof address) == 0 &&
-                    ::listen(listening, 1) == 0 && ::write(ready[1], "", 1) == 1;
-        char byte;
-        good = good && ::read(::accept(listening, nullptr, nullptr), &byte, 1) == 0;
-        ::_exit(good ? 0 : 1);
-    }
-    ::close(ready[1]);
-    char byte;
-    ASSERT_EQ(::read(ready[0], &byte, 1), 1);
-    ::close(ready[0]);
-    TestServer server;
+/// A socket that is bound or connected to a local pipe.
+int pipe_socket(const std::string &name, int (*join)(int, const sockaddr *, socklen_t)) {
+    sockaddr_un address{AF_UNIX, {}};
+    name.copy(address.sun_path, sizeof address.sun_path - 1);
+    const int made = ::socket(AF_UNIX, SOCK_STREAM, 0);
+    EXPECT_EQ(join(made, reinterpret_cast<sockaddr *>(&address), sizeof address), 0);
+    return made;
+}
+
+TEST(Transport, TrustsOnlyThePipeOfItsServer) {
+    const LocalFolder local;
+    const std::string name = local.path("pipe"), strange = local.path("strange");
+    TestServer server, pipe(echo, {.pipe = name});
     Client client(server.port());
-    EXPECT_NE(trpc_dpipe_init(client.handle.uid, name.c_str()), 0);
-    int status = -1;
-    ::waitpid(stranger, &status, 0);
-    EXPECT_EQ(status, 0);
+    const int listening = pipe_socket(strange, ::bind);
+    ::listen(listening, 1);
+    std::thread stranger([&] { // has the server itself answer
+        pollfd ends[2] = {{::accept(listening, nullptr, nullptr), POLLIN, 0},
+                          {pipe_socket(name, ::connect), POLLIN, 0}};
+        for (bool more = true; more && ::poll(ends, 2, -1) > 0;)
+            for (int i = 0; more && i < 2; ++i) {
+                char bytes[4096];
+                if (!ends[i].revents) continue;
+                const ssize_t count = ::read(ends[i].fd, bytes, sizeof bytes);
+                more =
+                    count > 0 && ::send(ends[1 - i].fd, bytes, static_cast<size_t>(count), MSG_NOSIGNAL) == count;
+            }
+        for (const pollfd &end : ends) ::close(end.fd);
+    });
+    EXPECT_NE(trpc_dpipe_init(client.handle.uid, strange.c_str()), 0);
+    stranger.join();
+    ::close(listening);
     EXPECT_EQ(client.ask("still here"), "still here");
-    ::unlink(name.c_str());
+    EXPECT_EQ(trpc_dpipe_init(client.handle.uid, name.c_str()), 0);
 }
 
 } // namespace
