@@ -1,6 +1,5 @@
 #include "call/call_trace.h"
 
-#include "platform/files.h"
 #include "tables/common.h"
 
 #include <chrono>
@@ -41,20 +40,15 @@ public:
 
     /// Appends the block to the trace file.
     void write(const char *file) const {
-        const std::string_view name = file;
-        std::FILE *stream = name == "-" || name == "stdout" ? stdout : name == "stderr" ? stderr : nullptr;
-        const std::string path = stream ? std::string() : local_path(file);
         const OneAtATime lock;
-        if (std::FILE *target = stream ? stream : std::fopen(path.c_str(), "ae")) {
-            const auto now = std::chrono::duration_cast<std::chrono::milliseconds>(
-                std::chrono::system_clock::now().time_since_epoch());
-            std::fprintf(target, "T=%ld.%06ld\n", static_cast<long>(static_cast<int32_t>(now.count() / 1000)),
-                         static_cast<long>(now.count() % 1000 * 1000));
-            std::fwrite(text_.data(), 1, text_.size(), target);
-            if (!stream) std::fclose(target);
-        } else {
-            std::fprintf(stderr, "TRPCDUMP[%s] : ERROR opening dumpfile\n", file);
-        }
+        const auto now = std::chrono::duration_cast<std::chrono::milliseconds>(
+            std::chrono::system_clock::now().time_since_epoch());
+        Block block;
+        block.print("T=%ld.%06ld\n", static_cast<long>(static_cast<int32_t>(now.count() / 1000)),
+                    static_cast<long>(now.count() % 1000 * 1000));
+        block.text_ += text_;
+        if (!tanvoro_core_append_to_dumpfile(file, block.text_))
+            tanvoro_print_error("TRPCDUMP[%s] : ERROR opening dumpfile\n", file);
     }
 
 private:

@@ -1,5 +1,7 @@
 #include "platform/files.h"
 
+#include "platform/system.h"
+
 #include "platform/thread.h"
 
 #include <algorithm>
@@ -139,7 +141,8 @@ int name_error(const char *name, bool utf8) noexcept {
 
 LocalFile open_file(const char *name, bool utf8, int flags) noexcept {
     if (const int error = name_error(name, utf8)) return LocalFile(fail(error));
-    return LocalFile(with_path(name, [&](const char *path) { return open(path, flags | O_CLOEXEC, 0666); }));
+    return LocalFile(with_path(
+        name, [&](const char *path) { return off_standard_streams(open(path, flags | O_CLOEXEC, 0666)); }));
 }
 
 /// The path without separators at its end: behind them, a link stands for what it leads to.

@@ -4,6 +4,7 @@
 
 #include "platform/clock.h"
 #include "platform/heap.h"
+#include "platform/system.h"
 
 #include <atomic>
 #include <memory>
@@ -19,7 +20,7 @@ namespace tanvoro {
 class Descriptor {
 public:
     Descriptor() = default;
-    explicit Descriptor(int number) noexcept : number_(number) {}
+    explicit Descriptor(int number) noexcept : number_(off_standard_streams(number)) {}
     Descriptor(Descriptor &&other) noexcept : number_(std::exchange(other.number_, -1)) {}
     Descriptor &operator=(Descriptor &&other) noexcept {
         std::swap(number_, other.number_);

@@ -14,4 +14,8 @@ TANVORO_CORE_API std::string system_locale();
 TANVORO_CORE_API std::vector<std::string> host_addresses();
 TANVORO_CORE_API std::string host_name();
 
+/// The same open file under a number that is none of the standard streams'. A program may run without these, and
+/// what it or the library prints would go where the number leads. A failed open (-1) stays one, with its errno.
+int off_standard_streams(int descriptor) noexcept;
+
 } // namespace tanvoro

@@ -1,12 +1,19 @@
 #include "platform/trace.h"
 
+#include "platform/files.h"
 #include "platform/heap.h"
+#include "platform/system.h"
 #include "platform/thread.h"
 
+#include <algorithm>
 #include <array>
 #include <atomic>
+#include <cerrno>
+#include <csignal>
 #include <cstdarg>
 #include <cstdio>
+#include <fcntl.h>
+#include <unistd.h>
 #include <utility>
 
 namespace tanvoro {
@@ -50,6 +57,44 @@ void call(Callback callback, Arguments... arguments) noexcept {
     }
 }
 
+/// Keeps a closed pipe from ending the program: what the calling thread writes to it raises no signal.
+class PipeSignal {
+public:
+    PipeSignal() noexcept {
+        sigset_t pending;
+        sigpending(&pending);
+        raised_before_ = sigismember(&pending, SIGPIPE);
+        sigemptyset(&pipe_);
+        sigaddset(&pipe_, SIGPIPE);
+        pthread_sigmask(SIG_BLOCK, &pipe_, &before_);
+    }
+    ~PipeSignal() {
+        const timespec at_once{};
+        if (closed && !raised_before_)
+            while (sigtimedwait(&pipe_, nullptr, &at_once) < 0 && errno == EINTR) continue;
+        pthread_sigmask(SIG_SETMASK, &before_, nullptr);
+    }
+    PipeSignal(const PipeSignal &) = delete;
+    PipeSignal &operator=(const PipeSignal &) = delete;
+
+    bool closed = false; // a write has found that nobody reads
+
+private:
+    sigset_t pipe_, before_;
+    bool raised_before_;
+};
+
+void print(int descriptor, std::string_view text) noexcept {
+    PipeSignal signal;
+    while (!text.empty()) {
+        const ssize_t written = ::write(descriptor, text.data(), text.size());
+        if (written < 0 && errno == EINTR) continue;
+        signal.closed = written < 0 && errno == EPIPE;
+        if (written < 0) return;
+        text.remove_prefix(static_cast<size_t>(written));
+    }
+}
+
 const bool loaded = [] {
     if (const char *mask = std::getenv("TRPCDEBUG"))
         debug_bitmask = static_cast<int32_t>(std::strtol(mask, nullptr, 0));
@@ -85,8 +130,18 @@ void tanvoro_trpc_trace_set_hook(TraceHook function, void *state) noexcept {
     hooked = function != nullptr;
 }
 
+void tanvoro_print_error(const char *format, ...) noexcept {
+    char text[1024];
+    va_list arguments;
+    va_start(arguments, format);
+    const int length = std::vsnprintf(text, sizeof text, format, arguments);
+    va_end(arguments);
+    if (length > 0) print(STDERR_FILENO, {text, std::min<size_t>(length, sizeof text - 1)});
+}
+
 void tanvoro_perror(const char *prefix) noexcept {
-    std::perror(prefix);
+    char text[256];
+    tanvoro_print_error("%s: %s\n", prefix, ::strerror_r(errno, text, sizeof text));
 }
 
 void tanvoro_core_do_assert(const char *condition, const char *file, int32_t line) noexcept {
@@ -106,6 +161,30 @@ char *trpc_tanvoro_global_get_dumpfile() noexcept {
     if (!trpc_tanvoro_global_has_dumpfile()) return nullptr;
     const std::lock_guard lock(guard);
     return tanvoro_core_strdup(dumpfile);
+}
+
+bool tanvoro_core_append_to_dumpfile(const char *name, std::string_view text) {
+    const std::string_view file = name;
+    if (file == "stderr") {
+        print(STDERR_FILENO, text);
+        return true;
+    }
+    if (file == "-" || file == "stdout") {
+        {
+            PipeSignal signal;
+            signal.closed = std::fflush(stdout) != 0 && errno == EPIPE; // the program's own texts come first
+        }
+        print(STDOUT_FILENO, text);
+        return true;
+    }
+    // Without waiting for somebody who reads a pipe.
+    const int flags = O_WRONLY | O_APPEND | O_CREAT | O_CLOEXEC | O_NONBLOCK;
+    const int descriptor = off_standard_streams(::open(local_path(name).c_str(), flags, 0666));
+    if (descriptor < 0) return false;
+    ::fcntl(descriptor, F_SETFL, O_APPEND);
+    print(descriptor, text);
+    ::close(descriptor);
+    return true;
 }
 
 bool trpc_tanvoro_global_has_dumpfile() noexcept {

@@ -3,6 +3,8 @@
 
 #include "platform/table.h"
 
+#include <string_view>
+
 namespace tanvoro {
 
 using TraceHook = void (*)(char *text, void *state);
@@ -13,7 +15,10 @@ using AssertCallback = void (*)(char *condition, char *file, int line);
 /// Hands a text to the trace hook, formatted as printf does. Texts without a hook go nowhere.
 TANVORO_CORE_API void tanvoro_trace(const char *format, ...) noexcept __attribute__((format(printf, 1, 2)));
 TANVORO_CORE_API void tanvoro_trpc_trace_set_hook(TraceHook hook, void *state) noexcept;
-/// Writes the prefix and the last system error to standard error.
+/// Prints to standard error. Like every text of the library's, it is lost when nobody reads it, and raises no
+/// signal.
+TANVORO_CORE_API void tanvoro_print_error(const char *format, ...) noexcept __attribute__((format(printf, 1, 2)));
+/// Prints the prefix and the last system error to standard error.
 TANVORO_CORE_API void tanvoro_perror(const char *prefix) noexcept;
 
 /// Reports a failed condition to the callback and returns.
@@ -29,6 +34,9 @@ TANVORO_CORE_API int32_t trpc_tanvoro_global_get_debug_bitmask() noexcept;
 TANVORO_CORE_API char *trpc_tanvoro_global_get_dumpfile() noexcept;
 /// Whether there is a process-wide name: one load, for calls that are not traced.
 TANVORO_CORE_API bool trpc_tanvoro_global_has_dumpfile() noexcept;
+/// Appends a text to a trace file: "-" and "stdout" stand for standard output, "stderr" for standard error. false
+/// when the file cannot be opened.
+TANVORO_CORE_API bool tanvoro_core_append_to_dumpfile(const char *name, std::string_view text);
 TANVORO_CORE_API int32_t tanvoro_core_get_dumpfile_counter() noexcept;
 TANVORO_CORE_API void tanvoro_core_take_dumpfile_mutex() noexcept;
 TANVORO_CORE_API void tanvoro_core_give_dumpfile_mutex() noexcept;

@@ -8,6 +8,8 @@
 
 #include <atomic>
 #include <csignal>
+#include <fcntl.h>
+#include <optional>
 #include <spawn.h>
 #include <sys/wait.h>
 #include <thread>
@@ -38,17 +40,26 @@ protected:
     const int port = server.port();
 };
 
-/// The exit status of a program, -1 when it ended in another way.
-int run(std::vector<std::string> command) {
+/// The exit status of a program, -1 when it ended in another way. With `error` it traces its calls to standard
+/// error, which is this descriptor or, for -1, closed like standard output.
+int run(std::vector<std::string> command, std::optional<int> error = {}) {
     std::vector<char *> arguments;
     for (std::string &word : command) arguments.push_back(word.data());
     arguments.push_back(nullptr);
     // What a program leaves behind when it ends like this is no leak.
     char no_leaks[] = "ASAN_OPTIONS=detect_leaks=0", at_once[] = "TSAN_OPTIONS=atexit_sleep_ms=0";
-    char *environment[] = {no_leaks, at_once, nullptr};
+    char trace[] = "TRPCDUMP=stderr";
+    char *environment[] = {no_leaks, at_once, error ? trace : nullptr, nullptr};
+    posix_spawn_file_actions_t streams;
+    posix_spawn_file_actions_init(&streams);
+    if (error && *error >= 0) posix_spawn_file_actions_adddup2(&streams, *error, STDERR_FILENO);
+    if (error && *error < 0)
+        for (const int stream : {STDOUT_FILENO, STDERR_FILENO}) posix_spawn_file_actions_addclose(&streams, stream);
     pid_t process;
     int status = -1;
-    if (posix_spawn(&process, arguments[0], nullptr, nullptr, arguments.data(), environment) != 0) return -1;
+    const int failure = posix_spawn(&process, arguments[0], &streams, nullptr, arguments.data(), environment);
+    posix_spawn_file_actions_destroy(&streams);
+    if (failure != 0) return -1;
     waitpid(process, &status, 0);
     return WIFEXITED(status) ? WEXITSTATUS(status) : -1;
 }
@@ -56,6 +67,16 @@ int run(std::vector<std::string> command) {
 TEST_F(Guest, AProgramWithTheSameNamesEndsAtAnyTime) {
     for (const char *how : {"return", "exit", "_exit", "thread"})
         for (int i = 0; i < 5; ++i) EXPECT_EQ(run({GUEST_PROGRAM, std::to_string(port), how}), 3) << how;
+}
+
+TEST_F(Guest, AProgramWithoutStandardErrorMayTrace) {
+    const std::vector<std::string> program{GUEST_PROGRAM, std::to_string(port), "return"};
+    EXPECT_EQ(run(program, -1), 3) << "the trace goes nowhere, and not into a connection";
+    int ends[2];
+    ASSERT_EQ(::pipe2(ends, O_CLOEXEC), 0);
+    ::close(ends[0]);
+    EXPECT_EQ(run(program, ends[1]), 3) << "nobody reads the trace";
+    ::close(ends[1]);
 }
 
 TEST_F(Guest, TheLibraryStaysWhenItIsUnloaded) {

@@ -333,7 +333,7 @@ TanvoroResult Attempt::name_domain_user() {
     std::string auth_name;
     const TanvoroResult result = find_domain_user(server_, request_.domain_login, auth_name);
     if (result != TANVORO_RESULT_OK || server_.protocol_version <= 15) return result;
-    std::fprintf(stderr, "trpc_set_authenticated_user %s\n", auth_name.c_str());
+    tanvoro_print_error("trpc_set_authenticated_user %s\n", auth_name.c_str());
     if (tell("trpc_set_authenticated_user", auth_name.c_str()) != 0) return TANVORO_RESULT_ACCESS_DENIED;
     use(auth_name, nullptr);
     domain_user_named_ = true;

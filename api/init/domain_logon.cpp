@@ -6,8 +6,6 @@
 #include "platform/windows_domain.h"
 #include <tanvoro/auth.h>
 
-#include <cstdio>
-
 namespace tanvoro {
 
 namespace {
@@ -30,7 +28,7 @@ TanvoroResult verify_domain_login(const char *login, const char *password, bool 
     const WindowsDomain *windows = windows_domain();
     if (!windows || !login) return TANVORO_RESULT_OK;
     if (!std::strchr(login, '\\')) {
-        std::fputs("none-domain login\n", stderr);
+        tanvoro_print_error("none-domain login\n");
         return TANVORO_RESULT_OK;
     }
     const DomainLogin parts(login);
@@ -51,7 +49,7 @@ TanvoroResult find_domain_user(TanvoroServerHandle &server, const char *login, s
     auth_id = name;
     const TanvoroResult result = AUTH_validateUser(&server, name, nullptr);
     if (result == TANVORO_RESULT_OK) return result;
-    std::fprintf(stderr, "AUTH_validateUser returned error %s\n", name);
+    tanvoro_print_error("AUTH_validateUser returned error %s\n", name);
     const bool unable = result == TANVORO_RESULT_FUNCTION_NOT_AVAILABLE;
     tanvoro_trace("The server does not accept the Windows user \"%s\": %s.\n", name,
                   unable ? "use a login of its own" : "ask for an account there");
