@@ -1,8 +1,13 @@
 // Users and access: what the library does itself. It makes the auth ids by which a server knows its users, reads
-// them back, and counts users and classes.
+// them back, rates passwords, counts users and classes, and follows their changes.
 #include "bodies/auth.h"
 #include "api/shared/memory.h"
+#include "api/shared/newer_call.h"
+#include "api/shared/subscription.h"
+#include "platform/attribute_list.h"
+#include "tables/auth.h"
 
+#include <bit>
 #include <string>
 #include <string_view>
 
@@ -89,6 +94,69 @@ char **text_array(int32_t count) {
     return texts;
 }
 
+// ---- Passwords
+
+constexpr size_t password_min = 8, password_max = 15; // characters
+
+/// The first byte of a character tells how many it has; the last one of a text can be cut off.
+std::string_view first_character(std::string_view text) noexcept {
+    const auto lead = static_cast<uint8_t>(text.front());
+    const int length = lead < 0x80 ? 1 : std::min(std::countl_one<uint8_t>(lead | 0x40), 6);
+    return text.substr(0, static_cast<size_t>(length));
+}
+
+TanvoroResult rate_password(std::string_view password) noexcept {
+    size_t characters = 0;
+    bool repetitive = true;
+    for (std::string_view rest = password; !rest.empty() && characters <= password_max; characters++) {
+        const std::string_view character = first_character(rest);
+        repetitive = repetitive && character == first_character(password);
+        rest.remove_prefix(character.size());
+    }
+    if (characters < password_min || characters > password_max) return TANVORO_RESULT_AUTH_PWD_LIMIT_FAIL;
+    return repetitive ? TANVORO_RESULT_AUTH_PWD_REPETITIVE_FAIL : TANVORO_RESULT_OK;
+}
+
+// ---- Events
+
+/// Texts that are keys and values by turns. The first value names the item; the other pairs are its attributes, the
+/// last one first.
+void read_pairs(MessageTexts texts, TanvoroAuthEvent &event) {
+    std::vector<std::pair<const char *, const char *>> pairs;
+    while (texts.has_whole()) {
+        const char *key = texts.next();
+        if (texts.has_whole()) pairs.emplace_back(key, texts.next());
+    }
+    if (pairs.empty()) return;
+    AttributeList attributes;
+    for (size_t i = pairs.size() - 1; i > 0; i--) attributes.add(pairs[i].first, pairs[i].second);
+    event.attributes = own_copy(attributes.get()).release();
+    event.item_name = copy_text(pairs.front().second);
+}
+
+TanvoroResult follow_items(TanvoroSessionHandle *session, TanvoroNBTicket *ticket,
+                           const EventCallback<TanvoroAuthEvent> &program) {
+    const auto read = [&](TanvoroAuthEvent &event, const TanvoroConMessage &message) {
+        event.event_type = message.arg2;
+        event.auth_type = message.arg3;
+        const MessageTexts texts(message);
+        switch (event.event_type) {
+        case TANVORO_AUTH_EVENT_TYPE_NEW:
+        case TANVORO_AUTH_EVENT_TYPE_CHANGED:
+            event.item_name = copy_text(texts.rest());
+            // An item without attributes that can be read is an event all the same.
+            fetched(AUTH_getAttributes(session, event.item_name, event.auth_type, &event.attributes, nullptr));
+            return true;
+        case TANVORO_AUTH_EVENT_TYPE_DELETED: event.item_name = copy_text(texts.rest()); return true;
+        case TANVORO_AUTH_EVENT_TYPE_ITEM_ADDED:
+        case TANVORO_AUTH_EVENT_TYPE_ITEM_REMOVED: read_pairs(texts, event); return true;
+        default: return false;
+        }
+    };
+    return follow_events<TanvoroAuthEvent>(session->server_handle, ticket, program,
+                                           {.codes = {message_access}, .read = read});
+}
+
 } // namespace
 
 TanvoroResult trpc_blocking_AUTH_getAuthID(const char *id, const char *domain, TanvoroAuthType type,
@@ -163,6 +231,28 @@ TanvoroResult trpc_blocking_AUTH_getNumUsers(TanvoroSessionHandle *handle, int32
 TanvoroResult trpc_blocking_AUTH_getNumClasses(TanvoroServerHandle *server_handle, int32_t *num_classes,
                                                TanvoroNBTicket *) {
     return store_count(trpc_physical_AUTH_getNumClasses(server_handle, nullptr), num_classes);
+}
+
+TanvoroResult trpc_blocking_AUTH_analyzePassword(const char *password) {
+    return password ? rate_password(password) : TANVORO_RESULT_PARAMETER_MAY_NOT_BE_NULL;
+}
+
+TanvoroResult trpc_blocking_AUTH_analyzePasswordEx(TanvoroServerHandle *server_handle, const char *password,
+                                                   TanvoroNBTicket *) {
+    return newer_or_older([&] { return trpc_physical_AUTH_analyzePasswordEx(server_handle, password, nullptr); },
+                          [] { return TANVORO_RESULT_OK; }); // a server without rules takes every password
+}
+
+TanvoroResult trpc_blocking_AUTH_getEvents(TanvoroSessionHandle *handle,
+                                           void(MSWSTDCALL *callback)(TanvoroAuthEvent *),
+                                           TanvoroNBTicket *nbticket) {
+    return follow_items(handle, nbticket, callback);
+}
+
+TanvoroResult trpc_blocking_AUTH_getEventsEx(TanvoroSessionHandle *handle,
+                                             void(MSWSTDCALL *callback)(TanvoroAuthEvent *, void *),
+                                             void *local_state, TanvoroNBTicket *nbticket) {
+    return follow_items(handle, nbticket, {callback, local_state});
 }
 
 } // namespace tanvoro

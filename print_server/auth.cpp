@@ -23,32 +23,40 @@ bool closes_session(std::string_view procedure) noexcept {
 
 } // namespace
 
-Accounts::Accounts(Server &server) : server_(server) {
-    const auto verify = [this](Call &call) -> int32_t {
-        return this->verify(call.text("username"), call.text("password")) ? TANVORO_RESULT_OK
-                                                                          : TANVORO_RESULT_ACCESS_DENIED;
-    };
-    server.serve("AUTH_verifyPassword", verify);
-    server.serve("AUTH_verifyPasswordUTF8", verify);
-    server.serve("AUTH_validateUser", [this](Call &call) -> int32_t {
-        return passwords_.contains(call.text("username")) ? TANVORO_RESULT_OK : TANVORO_RESULT_ACCESS_DENIED;
+Accounts::Accounts(Server &server) : items(server), server_(server) {
+    for (const char *name : {"AUTH_verifyPassword", "AUTH_verifyPasswordUTF8"})
+        server.serve(name, [this](Call &call) {
+            if (!log_in(call)) throw Refusal{TANVORO_RESULT_ACCESS_DENIED};
+        });
+    server.serve("AUTH_validateUser", [this](Call &call) {
+        if (!items.password(call.text("username"))) throw Refusal{TANVORO_RESULT_ACCESS_DENIED};
+    });
+    // Only to the user whose password it is.
+    server.serve("AUTH_getPassword", [this](Call &call) {
+        const std::string user = call.text("username");
+        const auto password = items.password(user);
+        if (!password || server_.user_of(call.con_handle()) != user) throw Refusal{TANVORO_RESULT_ACCESS_DENIED};
+        call.set("password", *password);
     });
 }
 
 void Accounts::add(const std::string &user, const std::string &password) {
-    const auto lock = server_.lock();
-    passwords_[user] = password;
+    items.set_password(user, password);
 }
 
 void Accounts::remove(const std::string &user) {
-    const auto lock = server_.lock();
-    passwords_.erase(user);
+    items.remove({TANVORO_AUTH_TYPE_USER, user});
 }
 
 bool Accounts::verify(const std::string &user, const std::string &password) const {
-    const auto lock = server_.lock();
-    const auto found = passwords_.find(user.empty() ? "guest" : user);
-    return found != passwords_.end() && found->second == password;
+    return items.password(user.empty() ? "guest" : user) == password;
+}
+
+/// The connection is the user's from now on.
+bool Accounts::log_in(const Call &call) {
+    const bool verified = verify(call.text("username"), call.text("password"));
+    if (verified) server_.set_user(call.con_handle(), call.text("username"));
+    return verified;
 }
 
 int Accounts::sessions(const std::string &family) const {
@@ -72,8 +80,7 @@ int32_t Accounts::serve(Call &call, const Handler &handler) {
 }
 
 int32_t Accounts::open_session(Call &call, const Field &session, const Handler &handler) {
-    if (takes_password(*call.procedure()) && !verify(call.text("username"), call.text("password")))
-        return TANVORO_RESULT_ACCESS_DENIED;
+    if (takes_password(*call.procedure()) && !log_in(call)) return TANVORO_RESULT_ACCESS_DENIED;
     const int32_t id = ++last_session_;
     sessions_[id] = call.procedure()->family->name;
     call.set(session.name, id);

@@ -1,7 +1,7 @@
-// The server's users, and the sessions that they have opened.
+// The users that can log in, and the sessions that they have opened.
 #pragma once
 
-#include "print_server/call.h"
+#include "print_server/auth_items.h"
 
 #include <map>
 
@@ -18,6 +18,9 @@ public:
     void remove(const std::string &user);
     bool verify(const std::string &user, const std::string &password) const;
 
+    /// The users with everything else that access is about.
+    AuthItems items;
+
     /// How many sessions are open now, of one family or of all. A session lives until it is closed, whatever
     /// becomes of the connection that opened it, so that a client can go on with it after a reconnect.
     int sessions(const std::string &family = "") const;
@@ -26,10 +29,10 @@ public:
     int32_t serve(Call &call, const Handler &handler);
 
 private:
+    bool log_in(const Call &call);
     int32_t open_session(Call &call, const Field &session, const Handler &handler);
 
     Server &server_;
-    std::map<std::string, std::string> passwords_{{"guest", ""}};
     std::map<int32_t, std::string> sessions_; // with the family whose procedures take them, such as "JOBM"
     int32_t last_session_ = 1000;
 };

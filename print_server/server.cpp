@@ -160,6 +160,17 @@ void Server::serve(const std::string &procedure, Handler handler) {
     state_->handlers[procedure] = std::make_shared<const Handler>(std::move(handler));
 }
 
+std::string Server::user_of(int32_t con_handle) const {
+    const std::lock_guard lock(state_->mutex);
+    const ConnectionPointer connection = state_->find(con_handle);
+    return connection ? connection->user : "";
+}
+
+void Server::set_user(int32_t con_handle, const std::string &user) {
+    const std::lock_guard lock(state_->mutex);
+    if (const ConnectionPointer connection = state_->find(con_handle)) connection->user = user;
+}
+
 std::unique_lock<std::recursive_mutex> Server::lock() const {
     return std::unique_lock(state_->stores_mutex);
 }

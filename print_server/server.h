@@ -167,6 +167,10 @@ public:
                   return TANVORO_RESULT_OK;
               }));
     }
+
+    /// The user who has logged in on a connection last; an empty text when nobody has.
+    std::string user_of(int32_t con_handle) const;
+    void set_user(int32_t con_handle, const std::string &user);
     /// Held while a store's handler runs. A thread can take it more than once.
     std::unique_lock<std::recursive_mutex> lock() const;
     /// Runs the work after some time on the library's clock, as a handler runs.

@@ -49,6 +49,7 @@ struct Connection {
     const std::unique_ptr<ServerEnd> end;
     // The rest is guarded by the server's mutex.
     std::set<int32_t> interests; // the codes of the messages that the client asked for
+    std::string user;            // who has logged in on it last
     bool greeted = false;        // the client was let in
     bool ended = false;          // no request will come any more
     bool cut = false;            // by the server

@@ -27,6 +27,7 @@
 
 #include <algorithm>
 #include <atomic>
+#include <cstring>
 #include <functional>
 #include <new>
 #include <vector>
@@ -188,6 +189,8 @@ public:
 
     /// Whether a text begins within the payload.
     bool more() const noexcept { return left_ > 0; }
+    /// Whether the next text also ends within the payload.
+    bool has_whole() const noexcept { return more() && std::memchr(next_, '\0', left_); }
     /// The next text, which may end with the payload; an empty one when there is none.
     const char *next() noexcept;
     /// The next character, with the byte behind it; a NUL when there is none.
