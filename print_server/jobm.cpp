@@ -29,16 +29,6 @@ JobAttributes attributes_of(const TanvoroAttributes *list) {
     return attributes;
 }
 
-/// The attributes, or those that a selection names, as a list. It points into them.
-AttributeList list_of(const JobAttributes &attributes, const TanvoroAttributes *selection = nullptr) {
-    AttributeList list;
-    for (const auto &[key, attribute] : attributes)
-        if (!selection || has_key(selection, key))
-            list.add(key.c_str(), attribute.value ? attribute.value->c_str() : nullptr, attribute.locked,
-                     attribute.nested.get());
-    return list;
-}
-
 bool same(const JobAttribute &one, const JobAttribute &other) noexcept {
     return one.value == other.value && one.locked == other.locked && one.nested == other.nested;
 }
@@ -233,6 +223,15 @@ void report_pages(Server &server, const Job &job) {
 }
 
 } // namespace
+
+AttributeList list_of(const JobAttributes &attributes, const TanvoroAttributes *selection) {
+    AttributeList list;
+    for (const auto &[key, attribute] : attributes)
+        if (!selection || has_key(selection, key))
+            list.add(key.c_str(), attribute.value ? attribute.value->c_str() : nullptr, attribute.locked,
+                     attribute.nested.get());
+    return list;
+}
 
 JobAttribute::JobAttribute(const Attribute &attribute)
     : value(attribute.value ? std::optional<std::string>(attribute.value) : std::nullopt), locked(attribute.locked),

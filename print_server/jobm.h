@@ -28,6 +28,9 @@ struct JobAttribute {
 };
 using JobAttributes = std::map<std::string, JobAttribute>;
 
+/// The attributes, or those that a selection names, as a list. It points into them.
+AttributeList list_of(const JobAttributes &attributes, const TanvoroAttributes *selection = nullptr);
+
 struct Job {
     std::string id;
     JobAttributes attributes;

@@ -1,4 +1,5 @@
 // The print server as a program: it says where it listens, and serves until it is told to end (SIGTERM, SIGINT).
+#include "print_server/acct.h"
 #include "print_server/attr.h"
 #include "print_server/dev.h"
 #include "print_server/discov.h"
@@ -128,6 +129,8 @@ void run(const Options &options) {
     server.add<JobGroups>(jobs);
     server.add<JobPages>(jobs, files);
     server.add<JobFiles>(jobs, files);
+    server.add<JobLog>(jobs);
+    server.add<PrintData>(jobs, server.add<Files>());
     add_jobs(jobs, options.jobs);
     for (const auto &[name, password] : options.users) server.accounts.add(name, password);
     for (const std::string &procedure : options.prepared) server.answer(procedure, {.prepared = true});
