@@ -53,8 +53,8 @@ std::optional<uint64_t> read_index(const TanvoroConMessage &message) noexcept {
     return read ? std::optional(index) : std::nullopt;
 }
 
-/// Reads the entry that a message tells of: at its index or, when an older server names none, at its position in
-/// the log. NULL when there is none any more.
+/// Reads the entry that a message tells of: at its index or, when the message names none, at its position in the
+/// log. NULL when there is none any more.
 TanvoroAttributes *read_entry(TanvoroSessionHandle *session, const TanvoroConMessage &message,
                               TanvoroAttributes *selection) {
     int32_t count = 0;

@@ -144,7 +144,7 @@ TanvoroResult follow_items(TanvoroSessionHandle *session, TanvoroNBTicket *ticke
         case TANVORO_AUTH_EVENT_TYPE_NEW:
         case TANVORO_AUTH_EVENT_TYPE_CHANGED:
             event.item_name = copy_text(texts.rest());
-            // An item without attributes that can be read is an event all the same.
+            // The event comes also when the attributes cannot be read.
             fetched(AUTH_getAttributes(session, event.item_name, event.auth_type, &event.attributes, nullptr));
             return true;
         case TANVORO_AUTH_EVENT_TYPE_DELETED: event.item_name = copy_text(texts.rest()); return true;

@@ -62,6 +62,7 @@ bool unlink(TicketLink &link) noexcept {
 /// A thread that waits for something to happen to a ticket.
 struct Waiter : TicketLink {
     std::condition_variable signal;
+    bool for_progress = false; // too; thousands may wait for the end of a call that reports often
 };
 
 struct Callback {
@@ -134,6 +135,10 @@ struct Ticket : TicketLink {
     void notify() noexcept {
         for (TicketLink *waiter = waiters; waiter; waiter = waiter->next)
             static_cast<Waiter *>(waiter)->signal.notify_one();
+    }
+    void notify_of_progress() noexcept {
+        for (TicketLink *waiter = waiters; waiter; waiter = waiter->next)
+            if (static_cast<Waiter *>(waiter)->for_progress) static_cast<Waiter *>(waiter)->signal.notify_one();
     }
 
     int32_t id = 0;
@@ -222,9 +227,10 @@ public:
 
     /// Waits until the condition holds or the ticket has gone; false when the moment has come before.
     template <class Condition>
-    bool wait(Moment end, Condition holds) {
+    bool wait(Moment end, Condition holds, bool for_progress = false) {
         if (holds(*ticket_)) return true;
         Waiter waiter;
+        waiter.for_progress = for_progress;
         link(ticket_->waiters, waiter);
         const bool result = wait_until(waiter.signal, lock_, end, [&] { return !waiter.place || holds(*ticket_); });
         if (!unlink(waiter)) ticket_ = nullptr;
@@ -270,7 +276,7 @@ public:
             });
             if (!ticket_) return;
             ticket_->calling = false;
-            ticket_->notify();
+            if (ticket_->returned) ticket_->notify();
         }
         if (ticket_->returned && ticket_->abandoned) remove();
     }
@@ -497,7 +503,7 @@ int32_t nb_update_progress(TanvoroNBTicket *record, float percent, int32_t count
     ticket->percent = percent;
     ticket->count =
         static_cast<int32_t>(static_cast<uint32_t>(ticket->count) + static_cast<uint32_t>(count_increment));
-    ticket->notify();
+    ticket->notify_of_progress();
     ticket.call_callbacks();
     return ticket && ticket->is_canceled();
 }
@@ -511,7 +517,7 @@ int32_t nb_wait_for_progress(TanvoroNBTicket *record, float percent_increment, i
     if (ticket->calls_back() && ticket.held_up()) return ended; // no progress comes before the callback returns
     const Reader before = ticket->reader();
     int32_t answer = ended;
-    ticket.wait(never, [&](Ticket &now) {
+    const auto look = [&](Ticket &now) {
         if (has_grown(now.percent, before.percent, percent_increment) ||
             has_grown(now.count, before.count, count_increment))
             answer = reached;
@@ -520,7 +526,8 @@ int32_t nb_wait_for_progress(TanvoroNBTicket *record, float percent_increment, i
         else
             return now.over() || interruption;
         return true;
-    });
+    };
+    ticket.wait(never, look, true);
     if (ticket) ticket->reader() = {before.thread, ticket->percent, ticket->count};
     return answer;
 }

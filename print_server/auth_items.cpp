@@ -16,7 +16,7 @@ constexpr size_t password_min = 8;
 
 using Names = std::vector<std::string>;
 
-AuthItem user(const std::string &name) {
+AuthItem user_item(const std::string &name) {
     return {TANVORO_AUTH_TYPE_USER, name};
 }
 
@@ -44,9 +44,10 @@ void check_new(const AuthItem &item) {
     check_text(item.name);
 }
 
-/// An empty mask matches everything, as "*" does.
-bool matches_mask(const std::string &mask, const std::string &name) {
-    return mask.empty() || fnmatch(mask.c_str(), name.c_str(), FNM_NOESCAPE) == 0;
+/// Whether an item is one of those that a mask and a type name. No mask and no type are as good as any.
+bool fits(const AuthItem &item, const AuthItem &like) {
+    return (like.type == TANVORO_AUTH_TYPE_NONE || like.type == item.type) &&
+           (like.name.empty() || fnmatch(like.name.c_str(), item.name.c_str(), FNM_NOESCAPE) == 0);
 }
 
 /// Whether the attributes have the keys of a selection, with the values that it gives.
@@ -208,17 +209,19 @@ void AuthItems::serve_contents() {
 
 /// The items that a call asks for, of everything or of what a container holds.
 AuthItems::Matches AuthItems::matches(const Call &call) const {
-    const AuthItem container = item_of(call, "container_name", "container_type");
-    const auto wanted = call.number("name_type");
-    const std::string mask = call.text("name_mask");
+    const AuthItem like = item_of(call, "name_mask", "name_type");
+    const Entry *container = container_of(call);
     Matches matches;
-    for (const auto &match : entries_) {
-        const AuthItem &item = match.first;
-        if ((wanted == TANVORO_AUTH_TYPE_NONE || wanted == item.type) && matches_mask(mask, item.name) &&
-            (container.name.empty() || entry(container).content.contains(item)))
+    for (const auto &match : entries_)
+        if (fits(match.first, like) && (!container || container->content.contains(match.first)))
             matches.push_back(&match);
-    }
     return matches;
+}
+
+/// NULL when the call names none.
+const AuthItems::Entry *AuthItems::container_of(const Call &call) const {
+    const AuthItem container = item_of(call, "container_name", "container_type");
+    return container.name.empty() ? nullptr : &entry(container);
 }
 
 void AuthItems::serve_lists() {
@@ -241,14 +244,13 @@ void AuthItems::serve_lists() {
     server_.serve("AUTH_list", [=, this](Call &call) { set_names(call, matches(call)); });
     server_.serve("AUTH_listWithAttributes", [=, this](Call &call) { set_items(call, matches(call)); });
     server_.serve("AUTH_listWithSelectedAttributes", [=, this](Call &call) {
-        const auto *wanted = call.record<TanvoroAttributes>("name_mask_attr");
-        const auto *wanted_container = call.record<TanvoroAttributes>("container_mask_attr");
-        const AuthItem container = item_of(call, "container_name", "container_type");
         Matches matches = this->matches(call);
-        std::erase_if(matches, [&](const auto *match) {
-            return !has_all(match->second.attributes.get(), wanted) ||
-                   (!container.name.empty() && !has_all(entry(container).attributes.get(), wanted_container));
-        });
+        const auto *wanted = call.record<TanvoroAttributes>("name_mask_attr");
+        std::erase_if(matches, [&](const auto *match) { return !has_all(match->second.attributes.get(), wanted); });
+        const Entry *container = container_of(call);
+        if (container &&
+            !has_all(container->attributes.get(), call.record<TanvoroAttributes>("container_mask_attr")))
+            matches.clear();
         std::vector<TanvoroAuthFlag> flags;
         for (const auto *match : matches) {
             const bool locked = match->first.type == TANVORO_AUTH_TYPE_USER && !match->second.password;
@@ -265,8 +267,7 @@ void AuthItems::serve_lists() {
         if (!query.empty()) wanted.add(key.c_str(), value);
         const AuthItem like = item_of(call, "name_mask", "name_type");
         if (std::ranges::none_of(entries_, [&](const auto &match) {
-                return match.first.type == like.type && matches_mask(like.name, match.first.name) &&
-                       has_all(match.second.attributes.get(), wanted.get());
+                return fits(match.first, like) && has_all(match.second.attributes.get(), wanted.get());
             }))
             throw Refusal{TANVORO_RESULT_AUTH_ITEM_NOT_FOUND};
     });
@@ -282,22 +283,23 @@ void AuthItems::serve_lists() {
 
 void AuthItems::set_password(const std::string &name, const std::string &password) {
     const auto lock = server_.lock();
-    const AuthItem item = user(name);
+    const AuthItem item = user_item(name);
     (entries_.contains(item) ? entry(item) : create(item)).password = password;
 }
 
 std::optional<std::string> AuthItems::password(const std::string &name) const {
     const auto lock = server_.lock();
-    const auto found = entries_.find(user(name));
+    const auto found = entries_.find(user_item(name));
     return found == entries_.end() ? std::nullopt : found->second.password;
 }
 
 void AuthItems::serve_users() {
-    server_.serve("AUTH_createUser",
-                  [this](Call &call) { create(user(call.text("username"))).password = call.text("password"); });
-    server_.serve("AUTH_deleteUser", [this](Call &call) { remove(user(call.text("username"))); });
+    server_.serve("AUTH_createUser", [this](Call &call) {
+        create(user_item(call.text("username"))).password = call.text("password");
+    });
+    server_.serve("AUTH_deleteUser", [this](Call &call) { remove(user_item(call.text("username"))); });
     server_.serve("AUTH_setPassword",
-                  [this](Call &call) { entry(user(call.text("username"))).password = call.text("password"); });
+                  [this](Call &call) { entry(user_item(call.text("username"))).password = call.text("password"); });
     server_.serve("AUTH_needPassword", [this](Call &call) {
         std::vector<uint8_t> needed;
         for (const std::string &name : call.texts("usernames")) needed.push_back(password(name) != "");
@@ -330,7 +332,7 @@ void AuthItems::serve_users() {
 
 std::set<std::string> AuthItems::rights_of(const std::string &name) const {
     const auto lock = server_.lock();
-    const AuthItem user = tanvoro::user(name);
+    const AuthItem user = user_item(name);
     entry(user);
     std::set<std::string> rights;
     for (const auto &[item, entry] : entries_)
@@ -363,7 +365,7 @@ void AuthItems::serve_access() {
 
     for (const char *name : {"AUTH_setAccessByIndex", "AUTH_setAccessByName"})
         server_.serve(name, [this](Call &call) {
-            auto &classes = entry(user(call.text("username"))).classes;
+            auto &classes = entry(user_item(call.text("username"))).classes;
             if (call.number("allowed"))
                 classes.insert(class_on_device(call));
             else
@@ -371,10 +373,10 @@ void AuthItems::serve_access() {
         });
     for (const char *name : {"AUTH_checkAccessByIndex", "AUTH_checkAccessByName"})
         server_.serve(name, [this](Call &call) {
-            call.set("allowed", entry(user(call.text("username"))).classes.contains(class_on_device(call)));
+            call.set("allowed", entry(user_item(call.text("username"))).classes.contains(class_on_device(call)));
         });
     server_.serve("AUTH_checkAccessAll", [this](Call &call) {
-        const Entry &user = entry(tanvoro::user(call.text("username")));
+        const Entry &user = entry(user_item(call.text("username")));
         std::vector<uint8_t> allowed;
         for (const UserClass &known : classes_)
             if (std::ssize(allowed) < call.number("num_classes"))

@@ -65,6 +65,7 @@ private:
     void replace(const AuthItem &container, const std::set<AuthItem> &content);
     std::set<std::string> rights_of(const std::string &user) const;
     Matches matches(const Call &call) const;
+    const Entry *container_of(const Call &call) const;
 
     const UserClass &class_of(const Call &call) const;
     ClassOnDevice class_on_device(const Call &call) const;

@@ -10,6 +10,7 @@
 #include <filesystem>
 #include <semaphore>
 #include <stdexcept>
+#include <sys/resource.h>
 #include <sys/wait.h>
 #include <thread>
 #include <unistd.h>
@@ -158,6 +159,25 @@ struct Relay {
     }
     char *state() { return reinterpret_cast<char *>(this); }
 };
+
+TEST_F(TicketTest, ProgressLeavesThoseAloneWhoWaitForTheEnd) {
+    Started call(until_canceled);
+    long pauses = 0;
+    std::thread waiting([&, ticket = call.ticket]() mutable {
+        nb_wait(&ticket);
+        rusage usage{};
+        ::getrusage(RUSAGE_THREAD, &usage);
+        pauses = usage.ru_nvcsw;
+    });
+    for (int i = 0; i < 300; ++i) {
+        nb_update_progress(&call.ticket, 1, 1);
+        std::this_thread::sleep_for(std::chrono::microseconds(100));
+    }
+    nb_cancel(&call.ticket);
+    waiting.join();
+    EXPECT_LT(pauses, 50);
+    call.end();
+}
 
 TEST_F(TicketTest, ProgressCallbacks) {
     Started outer(until_canceled);
