@@ -159,11 +159,12 @@ TEST_F(ConfigurationTest, AFailureOfAnyStepIsOneOfTheCall) {
     EXPECT_EQ(server_save(), TANVORO_RESULT_SYSTEM_ERROR);
     EXPECT_EQ(server_restore(), TANVORO_RESULT_SYSTEM_ERROR);
     server.answer("FT_read64", {.silent = true});
+    server.forget();
     Ticket ticket;
     EXPECT_EQ(SYSCONF_saveConfiguration(connection, file.c_str(), ticket), TANVORO_RESULT_OK);
     ASSERT_TRUE(server.wait_for_calls("FT_read64"));
     EXPECT_EQ(ticket.cancel(), TANVORO_RESULT_CANCELED);
-    EXPECT_TRUE(left().empty());
+    EXPECT_EQ(left(), std::vector<std::string>());
 }
 
 TEST(ConfigurationPaths, OnlyWhatLiesBelowTheRootIsOnTheServersDisk) {
