@@ -92,7 +92,7 @@ Outcome work(const Function &function, const Slot *arguments, bool own_ticket) {
     const TanvoroServerHandle *server = function.checks == Checks::Full ? server_of(function, arguments) : nullptr;
     const bool once = function.checks == Checks::Ticket || function.returns != Returns::Result;
     TanvoroNBTicket *ticket = ticket_of(function, arguments);
-    const int64_t start = tanvoro_core_time(nullptr);
+    const Moment start = clock_now();
     const Repetition repetition;
     const Counts counts = reconnects(server) ? Counts(function.parameters, arguments) : Counts();
     for (;;) {
@@ -103,7 +103,7 @@ Outcome work(const Function &function, const Slot *arguments, bool own_ticket) {
                                                     : attempt(function, arguments);
         if (once) return outcome;
         if (!own_ticket && nb_is_canceled(ticket)) outcome.value = slot(TANVORO_RESULT_CANCELED);
-        const auto late = [&] { return limit > 0 && tanvoro_core_time(nullptr) - start > limit; };
+        const auto late = [&] { return limit > 0 && clock_now() - start > std::chrono::seconds(limit); };
         if (outcome.value.i32 != TANVORO_RESULT_CONNECTION_FAILED || !repeats || late() || !repetition.allowed())
             return outcome;
         if (nb_is_canceled(ticket)) return failed(function, TANVORO_RESULT_CANCELED); // or one that it works for
@@ -175,7 +175,7 @@ public:
         if (traced_) [[unlikely]]
             call_id_ = trace.enter_wrapper(function_, arguments_);
 
-        if (verdict == Verdict::Refused) return failure(function_, TANVORO_RESULT_INVALID_HANDLE);
+        if (verdict == Verdict::Refused) return failed_call(TANVORO_RESULT_INVALID_HANDLE).value;
         if (is_valid()) write_shared(server_->progress_label, const_cast<char *>(function_.name));
         TanvoroNBTicket *ticket = function_.ticketed ? ticket_of(function_, arguments_) : nullptr;
         TanvoroServerHandle *ticket_server = ticket ? std::exchange(ticket->server_handle, nullptr) : nullptr;
@@ -246,9 +246,16 @@ private:
 
     /// What a call returns without any work. The trace of a version query shows that it has lost its connection.
     Outcome skip(Verdict verdict) noexcept {
-        if (verdict == Verdict::Foreign) return failed(function_, TANVORO_RESULT_INVALID_HANDLE);
+        if (verdict == Verdict::Foreign) return failed_call(TANVORO_RESULT_INVALID_HANDLE);
         if (function_.ticketed && function_.returns == Returns::Nothing) arguments_[0] = {};
-        return failed(function_, TANVORO_RESULT_CONNECTION_FAILED);
+        return failed_call(TANVORO_RESULT_CONNECTION_FAILED);
+    }
+
+    /// A call that never began. Where the answer is a count, that holds the failure too.
+    Outcome failed_call(TanvoroResult result) noexcept {
+        if (function_.answer >= 0)
+            if (auto *count = argument<int32_t *>(arguments_[function_.answer])) *count = result;
+        return failed(function_, result);
     }
 
     bool is_served_in_process() const noexcept {

@@ -30,6 +30,7 @@ struct Function {
     bool null_handle = false; // works without a server handle
     uint8_t connection = 0;   // the parameter that is the server handle, or whose session has it
     bool exported = true;     // false: the remote form behind a hand-written function
+    int8_t answer = -1;       // position of the count that gets a failure too, also when the call is refused
     bool once = false;        // the request must not go out twice: it adds data, or deletes what was added since
 
     const Procedure *procedure = nullptr; // remote functions

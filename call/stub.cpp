@@ -25,9 +25,8 @@ thread_local LimitedCalls *limited_calls = nullptr;
 /// The request is a copy of everything that the caller sends, secrets included.
 struct Request : Buffer {
     const bool secret;
-    explicit Request(bool secret) noexcept : secret(secret) {}
-    ~Request() {
-        if (secret) explicit_bzero(data(), size());
+    explicit Request(bool secret) noexcept : secret(secret) {
+        if (secret) keep_secret();
     }
 };
 

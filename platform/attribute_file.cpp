@@ -33,9 +33,11 @@ void append_encoded(std::string &file, std::string_view text) {
 }
 
 void append_level(std::string &file, const TanvoroAttributes *list) {
-    const auto level = entries(list);
-    append_line(file, std::to_string(std::ranges::size(level)));
-    for (const Attribute &entry : level | std::views::reverse) {
+    const AttributeEntries all = entries(list);
+    std::vector<Attribute> level(all.begin(), all.end());
+    std::ranges::reverse(level);
+    append_line(file, std::to_string(level.size()));
+    for (const Attribute &entry : level) {
         append_line(file, entry.locked ? "1" : "0");
         append_encoded(file, entry.key);
         if (entry.value)
@@ -73,7 +75,8 @@ TanvoroAttributes *AttributeFile::read_level(int32_t count, int depth) {
 
     std::vector<Record> different;
     std::map<std::string_view, size_t> places;
-    for (const Record &record : records | std::views::reverse) {
+    for (auto next = records.rbegin(); next != records.rend(); ++next) {
+        const Record &record = *next;
         const auto [place, added] = places.try_emplace(record.key, different.size());
         if (added)
             different.push_back(record);

@@ -5,7 +5,7 @@
 #include <tanvoro/common.h>
 
 #include <algorithm>
-#include <ranges>
+#include <cstddef>
 #include <string_view>
 #include <vector>
 
@@ -19,15 +19,47 @@ struct Attribute {
     const TanvoroAttributes *nested; // may be NULL
 };
 
-/// The entries of a list; none for NULL.
-inline auto entries(const TanvoroAttributes *list) noexcept {
-    const int32_t count = list && list->keys ? std::max(list->num_attributes, 0) : 0;
-    return std::views::iota(0, count) | std::views::transform([list](int32_t i) {
-               return Attribute{list->keys[i] ? list->keys[i] : std::string_view(),
-                                list->values ? list->values[i] : nullptr,
-                                list->locked ? list->locked[i] : uint8_t(0),
-                                list->subattributes ? list->subattributes[i] : nullptr};
-           });
+/// The entries of a list, none for NULL, as a range.
+class AttributeEntries {
+public:
+    class Iterator {
+    public:
+        using value_type = Attribute;
+        using difference_type = std::ptrdiff_t;
+
+        Iterator() = default;
+        Iterator(const TanvoroAttributes *list, int32_t place) noexcept : list_(list), place_(place) {}
+        Attribute operator*() const noexcept {
+            return {list_->keys[place_] ? list_->keys[place_] : std::string_view(),
+                    list_->values ? list_->values[place_] : nullptr,
+                    list_->locked ? list_->locked[place_] : uint8_t(0),
+                    list_->subattributes ? list_->subattributes[place_] : nullptr};
+        }
+        Iterator &operator++() noexcept {
+            ++place_;
+            return *this;
+        }
+        Iterator operator++(int) noexcept { return {list_, place_++}; }
+        bool operator==(const Iterator &) const = default;
+
+    private:
+        const TanvoroAttributes *list_ = nullptr;
+        int32_t place_ = 0;
+    };
+
+    explicit AttributeEntries(const TanvoroAttributes *list) noexcept
+        : list_(list), count_(list && list->keys ? std::max(list->num_attributes, 0) : 0) {}
+    Iterator begin() const noexcept { return {list_, 0}; }
+    Iterator end() const noexcept { return {list_, count_}; }
+    bool empty() const noexcept { return count_ == 0; }
+
+private:
+    const TanvoroAttributes *list_;
+    int32_t count_;
+};
+
+inline AttributeEntries entries(const TanvoroAttributes *list) noexcept {
+    return AttributeEntries(list);
 }
 
 inline bool has_key(const TanvoroAttributes *list, std::string_view key) noexcept {

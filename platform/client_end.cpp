@@ -264,7 +264,7 @@ bool ClientEnd::handle(Frame &frame) {
         std::unique_lock lock(mutex_);
         Call *call = find(header.id);
         if (!head.good() || !call) return head.good();
-        call->percent = percent;
+        call->percent = percent >= 0 ? std::min(percent, 99.0f) : 0; // 100 is the end, which only the reply tells
         call->count =
             static_cast<int32_t>(static_cast<uint32_t>(call->count) + static_cast<uint32_t>(header.value));
         call->progressed = true;

@@ -7,9 +7,11 @@
 #include <array>
 #include <cerrno>
 #include <csignal>
+#include <cstdlib>
 #include <new>
 #include <string.h>
 #include <sys/syscall.h>
+#include <sys/uio.h>
 #include <thread>
 #include <unistd.h>
 #include <utility>
@@ -219,9 +221,34 @@ Credentials handle_credentials(const TanvoroServerHandle *handle) {
     return {handle->username ? handle->username : "", handle->password ? handle->password : ""};
 }
 
+namespace {
+
+/// Valgrind lets no program give the system an address that cannot be read without complaining.
+const bool under_valgrind = [] {
+    const char *preloaded = std::getenv("LD_PRELOAD");
+    return preloaded && std::strstr(preloaded, "valgrind");
+}();
+
+/// The slower way, which asks for a copy of the first and the last byte.
+bool can_read(const void *address, size_t size) noexcept {
+    const int before = errno;
+    char bytes[2];
+    const char *first = static_cast<const char *>(address);
+    const iovec here = {bytes, 2};
+    const iovec there[] = {{const_cast<char *>(first), 1},
+                           {const_cast<char *>(first + (size > 0 ? size - 1 : 0)), 1}};
+    const bool result = process_vm_readv(getpid(), &here, 1, there, 2, 0) == 2;
+    errno = before;
+    return result;
+}
+
+} // namespace
+
 bool readable(const void *address, size_t size) noexcept {
     if (reinterpret_cast<uintptr_t>(address) < sizeof(uint64_t))
         return false; // the first word has the address NULL
+    if (under_valgrind) [[unlikely]]
+        return can_read(address, size);
     // The system reads the new mask before it looks at the first argument, which is invalid: nothing changes.
     const auto word_readable = [](uintptr_t place) {
         constexpr uintptr_t word = sizeof(uint64_t);

@@ -30,8 +30,13 @@ void Buffer::grow(size_t more) {
     constexpr size_t most = PTRDIFF_MAX;
     if (more > most - size_) throw std::bad_alloc();
     const size_t capacity = std::max({least, size_ + more, std::min(capacity_ * 2, most)});
-    void *data = tanvoro_core_realloc(data_, capacity);
+    void *data = secret_ ? tanvoro_core_malloc(capacity) : tanvoro_core_realloc(data_, capacity);
     if (!data) throw std::bad_alloc();
+    if (secret_ && data_) {
+        std::memcpy(data, data_, size_);
+        explicit_bzero(data_, size_);
+        tanvoro_core_free(data_);
+    }
     data_ = static_cast<uint8_t *>(data);
     capacity_ = capacity;
 }

@@ -35,21 +35,31 @@ public:
     Buffer() = default;
     Buffer(Buffer &&other) noexcept
         : data_(std::exchange(other.data_, nullptr)), size_(std::exchange(other.size_, 0)),
-          capacity_(std::exchange(other.capacity_, 0)) {}
+          capacity_(std::exchange(other.capacity_, 0)), secret_(std::exchange(other.secret_, false)) {}
     Buffer &operator=(Buffer &&other) noexcept {
         std::swap(data_, other.data_);
         std::swap(size_, other.size_);
         std::swap(capacity_, other.capacity_);
+        std::swap(secret_, other.secret_);
         return *this;
     }
-    ~Buffer() { tanvoro_core_free(data_); }
+    ~Buffer() {
+        clear();
+        tanvoro_core_free(data_);
+    }
+
+    /// From now on nothing of the content stays in memory that is released or used again.
+    void keep_secret() noexcept { secret_ = true; }
 
     uint8_t *data() noexcept { return data_; }
     const uint8_t *data() const noexcept { return data_; }
     size_t size() const noexcept { return size_; }
     bool empty() const noexcept { return size_ == 0; }
     std::span<const uint8_t> bytes() const noexcept { return {data_, size_}; }
-    void clear() noexcept { size_ = 0; }
+    void clear() noexcept {
+        if (secret_ && size_ != 0) explicit_bzero(data_, size_);
+        size_ = 0;
+    }
 
     /// Room for `size` more bytes behind the content, which then count as written.
     uint8_t *extend(size_t size) {
@@ -74,6 +84,7 @@ private:
     uint8_t *data_ = nullptr;
     size_t size_ = 0;
     size_t capacity_ = 0;
+    bool secret_ = false;
 };
 
 } // namespace tanvoro

@@ -436,6 +436,7 @@ Link::Sent Link::send(std::span<const uint8_t> head, std::span<const uint8_t> bo
 
 /// Puts a frame at the end of the queue. false when there is no memory for it.
 bool Link::queue(std::span<const uint8_t> head, std::span<const uint8_t> body) noexcept {
+    if (out_->encrypted()) queued_.keep_secret(); // these frames are in clear until the stream takes them
     size_t size = queued_.size();
     try {
         queued_.append(head.data(), head.size());
@@ -454,6 +455,7 @@ bool Link::take_queue() noexcept {
         return true;
     }
     try {
+        if (out_->encrypted()) sending_.keep_secret();
         sending_.append(queued_.data(), queued_.size());
         empty(queued_);
         return true;
@@ -469,6 +471,7 @@ bool Link::keep(Stream::Pieces pieces) noexcept {
             empty(sending_);
         } else {
             Buffer rest;
+            if (out_->encrypted()) rest.keep_secret();
             for (const auto &piece : pieces) rest.append(piece.data(), piece.size());
             sending_ = std::move(rest);
         }

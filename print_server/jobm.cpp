@@ -286,7 +286,7 @@ std::string Jobs::enter(JobAttributes attributes, const char *status, std::strin
     attributes.merge(JobAttributes{{"device index", "0"}, {"num pages", "1"}});
     for (auto &[key, attribute] : status_attributes(status)) attributes[key] = std::move(attribute);
     server_.broadcast({.code = message_new_job, .data = payload_of(id, attributes)});
-    const auto job = std::make_shared<Job>(id, std::move(attributes));
+    const auto job = std::make_shared<Job>(Job{id, std::move(attributes)});
     entries_.emplace(id, Entry{.job = job, .data = std::move(data)});
     tell(JobNews::Arrived, job);
     return id;

@@ -514,7 +514,7 @@ TEST_F(PrintDataTest, AJobGoesTheWayThatItsSessionNames) {
         EXPECT_EQ((*jobs.find(job))["title"] + (*jobs.find(job))["username"], "a titlea user");
         EXPECT_EQ(DL_endData(&session, nullptr), TANVORO_RESULT_OK);
         if (status)
-            EXPECT_TRUE(eventually([&] { return (*jobs.find(job))["status"] == status; }));
+            EXPECT_TRUE(eventually([&, wanted = status] { return (*jobs.find(job))["status"] == wanted; }));
         else
             EXPECT_TRUE(eventually([&] { return !job_exists(); }));
         EXPECT_EQ(DL_closeSession(&session, nullptr), TANVORO_RESULT_OK);

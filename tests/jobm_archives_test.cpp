@@ -844,7 +844,7 @@ TEST_F(RelocationTest, TheServerGetsAnAddressThatItCanUse) {
                  {{{"eth0_enabled", "yes"}, {"eth0_ip_address", " 192.0.2.1"}, {"tr0_enabled", "yes"}}, own},
                  {{}, own}};
     for (const auto &[defaults, address] : cases) {
-        near.server.answer("ATTR_getDefault", {.serve = [&](Call &call) {
+        near.server.answer("ATTR_getDefault", {.serve = [&defaults = defaults](Call &call) {
                                const auto found = defaults.find(call.text("key"));
                                if (found != defaults.end()) call.set("value", found->second);
                                return found == defaults.end() ? TANVORO_RESULT_ITEM_NOT_FOUND : TANVORO_RESULT_OK;

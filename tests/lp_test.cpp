@@ -278,7 +278,7 @@ TEST_F(LogicalPrintersTest, AJobTakesTheSettingsOfItsPrinter) {
             Session data(connection, DL_openSession, DL_closeSession, name.c_str(), "a title", "a user");
             ASSERT_EQ(DL_getJobID(data, id, nullptr), TANVORO_RESULT_OK);
         }
-        EXPECT_TRUE(eventually([&] { return (*jobs.find(id))["status"] == status; }));
+        EXPECT_TRUE(eventually([&] { return (*jobs.find(id))["status"] == name; }));
         const Job &job = *jobs.find(id);
         EXPECT_EQ(job["num copies"] + job["device index"] + job["title"], "31a title");
         EXPECT_TRUE(job.attributes.at("num copies").locked);

@@ -152,7 +152,10 @@ TEST(Conversions, Times) {
         {nullptr, true, "NULL"},
     };
     for (const auto &[text, fraction, result] : cases)
-        EXPECT_EQ(text_from([&](char **out) { tanvoro_stringTimeToString(text, fraction, out); }), result);
+        EXPECT_EQ(text_from([text = text, fraction = fraction](char **out) {
+                      tanvoro_stringTimeToString(text, fraction, out);
+                  }),
+                  result);
     tanvoro_intTimeToString(0, nullptr);
     tanvoro_stringTimeToString("0", 0, nullptr);
 }

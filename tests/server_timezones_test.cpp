@@ -53,15 +53,15 @@ TEST_F(TimezonesTest, EveryJavaZoneGoesThereAndBack) {
     std::vector<Timezone> zones;
     std::vector<std::string> java_names;
     for (const JavaZones &group : java_zones)
-        for (const auto word : std::views::split(std::string_view(group.names), ' ')) {
-            std::string name(word.begin(), word.end());
+        for_each_name(group, [&](std::string_view word) {
+            std::string name(word);
             java_names.push_back(name);
             const size_t city = name.find('/') + 1;
             std::ranges::replace(name, '_', ' ');
             if (city > 0)
                 zones.push_back(
                     {name.substr(city), static_cast<int32_t>(group.kind.offset), group.kind.daylight_saving});
-        }
+        });
     EXPECT_EQ(java_names.size(), 322u);
     status.offer(zones);
 

@@ -56,6 +56,8 @@ public:
 
 private:
     struct Client {
+        explicit Client(std::unique_ptr<ServerEnd> end) : end(std::move(end)) {}
+
         std::unique_ptr<ServerEnd> end;
         std::thread thread;
     };

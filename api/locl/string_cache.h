@@ -46,6 +46,8 @@ public:
 
 private:
     struct Entry {
+        explicit Entry(const TanvoroSessionHandle &session) noexcept : session(session) {}
+
         const TanvoroSessionHandle session; // what the record held
         Table table;
 

@@ -3,8 +3,10 @@
 // well.
 #pragma once
 
+#include <algorithm>
 #include <compare>
 #include <cstdint>
+#include <string_view>
 
 namespace tanvoro {
 
@@ -116,5 +118,13 @@ inline constexpr JavaZones java_zones[] = {
     {{-780, false}, "Pacific/Enderbury"},
     {{-840, false}, "Pacific/Kiritimati"},
 };
+
+/// Calls the function with each name of a group.
+template <class Use>
+void for_each_name(const JavaZones &zones, Use use) {
+    std::string_view names = zones.names;
+    for (size_t end; !names.empty(); names.remove_prefix(end + (end < names.size())))
+        use(names.substr(0, end = std::min(names.find(' '), names.size())));
+}
 
 } // namespace tanvoro

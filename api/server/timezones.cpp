@@ -50,8 +50,7 @@ private:
 ZoneNames java_names() {
     ZoneNames all;
     for (const JavaZones &zones : java_zones)
-        for (const auto name : std::views::split(std::string_view(zones.names), ' '))
-            all.add(zones.kind, std::string_view(name.begin(), name.end()));
+        for_each_name(zones, [&](std::string_view name) { all.add(zones.kind, name); });
     return all;
 }
 

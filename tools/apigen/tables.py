@@ -216,6 +216,9 @@ class Tables:
                 items.append(f".connection = {place}")
         if physical:
             items.append(".exported = false")
+        if not physical and f.remote_returns == "int32":
+            count = next(i for i, d in enumerate(f.parameters) if (d.direction, d.base) == ("out", "int32"))
+            items.append(f".answer = {count}")
         if f.once:
             items.append(".once = true")
         if physical:
