@@ -93,6 +93,7 @@ Outcome call_remote(const Function &function, const Slot *arguments) {
     int32_t code = trpc_client_trpc_sprintf(request, procedure.parameters, arguments);
     if (code == codec_null_input) return failed(TANVORO_RESULT_PARAMETER_MAY_NOT_BE_NULL);
     if (code == 0) code = exchange(function, server, request, fingerprint, ticket, reply);
+    if (request.secret) reply.keep_secret();
 
     int32_t result = TANVORO_RESULT_OK;
     if (code >= 0) bind_session(procedure.parameters, arguments, server);

@@ -4,6 +4,7 @@
 #include "platform/ticket.h"
 
 #include <algorithm>
+#include <cmath>
 
 namespace tanvoro {
 
@@ -73,6 +74,7 @@ void ClientEnd::prepare(Call &call, bool answered) noexcept {
     call.done = call.canceled;
     call.answered = false;
     call.progressed = false;
+    call.percent = 0;
     call.count = 0;
 }
 
@@ -264,9 +266,9 @@ bool ClientEnd::handle(Frame &frame) {
         std::unique_lock lock(mutex_);
         Call *call = find(header.id);
         if (!head.good() || !call) return head.good();
-        call->percent = percent >= 0 ? std::min(percent, 99.0f) : 0; // 100 is the end, which only the reply tells
-        call->count =
-            static_cast<int32_t>(static_cast<uint32_t>(call->count) + static_cast<uint32_t>(header.value));
+        // 100 is the end, which only the reply tells.
+        if (!std::isnan(percent)) call->percent = std::clamp(percent, 0.0f, 99.0f);
+        call->count += std::clamp(header.value, 0, INT32_MAX - call->count);
         call->progressed = true;
         finish(lock, *call);
         return true;

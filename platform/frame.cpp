@@ -58,7 +58,7 @@ std::span<uint8_t> FrameReader::room() {
         body_.truncate(arrived);
         return {body_.data() + arrived, room_};
     }
-    if (!buffer_) buffer_ = std::make_unique_for_overwrite<uint8_t[]>(capacity);
+    if (!buffer_) buffer_.reset(new uint8_t[capacity]);
     if (begin_ != 0) {
         std::memmove(buffer_.get(), buffer_.get() + begin_, end_ - begin_);
         end_ -= begin_;

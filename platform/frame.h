@@ -142,7 +142,13 @@ private:
     Next finish_large(Frame &frame);
 
     static constexpr size_t capacity = 16 * 1024;
-    std::unique_ptr<uint8_t[]> buffer_;
+    struct Release { // what was encrypted on the way stands here in clear
+        void operator()(uint8_t *buffer) const noexcept {
+            explicit_bzero(buffer, capacity);
+            delete[] buffer;
+        }
+    };
+    std::unique_ptr<uint8_t[], Release> buffer_;
     size_t begin_ = 0; // of what has not been handed out yet
     size_t end_ = 0;
 

@@ -148,6 +148,7 @@ struct MemoryTransport {
     static BIO *make(TlsSession *session) {
         static BIO_METHOD *method = [] {
             BIO_METHOD *made = BIO_meth_new(BIO_get_new_index() | BIO_TYPE_SOURCE_SINK, "memory");
+            if (!made) throw std::bad_alloc(); // the next session tries again
             BIO_meth_set_read(made, read);
             BIO_meth_set_write(made, write);
             BIO_meth_set_ctrl(made, control);

@@ -3,6 +3,7 @@
 #include "print_server/jobm_files.h"
 #include "print_server/lp.h"
 #include "print_server/server.h"
+#include "wire.h"
 #include <tanvoro/tanvoro.h>
 
 #include <gtest/gtest.h>
@@ -10,11 +11,15 @@
 #include <atomic>
 #include <cerrno>
 #include <cstdlib>
+#include <cstring>
 #include <filesystem>
+#include <malloc.h>
 #include <new>
 #include <openssl/crypto.h>
 #include <semaphore>
+#include <string_view>
 #include <sys/wait.h>
+#include <thread>
 #include <unistd.h>
 
 namespace {
@@ -42,7 +47,24 @@ static void *new_block(size_t size) noexcept {
     return refused() ? nullptr : std::malloc(size);
 }
 #else
+#define OWN_HEAP
+
+namespace {
+
+// Blocks that are released while they hold this text.
+constexpr std::string_view secret = "nothing for others";
+std::atomic<bool> looking{false};
+std::atomic<int> blocks_with_secret{0};
+
+void look(void *block) noexcept {
+    if (block && looking && memmem(block, malloc_usable_size(block), secret.data(), secret.size()))
+        ++blocks_with_secret;
+}
+
+} // namespace
+
 extern "C" {
+void __libc_free(void *block);
 void *__libc_malloc(size_t size);
 void *__libc_calloc(size_t count, size_t size);
 void *__libc_realloc(void *block, size_t size);
@@ -54,7 +76,16 @@ TANVORO_API void *calloc(size_t count, size_t size) {
     return refused() ? nullptr : __libc_calloc(count, size);
 }
 TANVORO_API void *realloc(void *block, size_t size) {
-    return refused() ? nullptr : __libc_realloc(block, size);
+    if (refused()) return nullptr;
+    if (!block || !looking) return __libc_realloc(block, size);
+    void *other = __libc_malloc(size); // every growth leaves a block behind
+    std::memcpy(other, block, std::min(size, malloc_usable_size(block)));
+    free(block);
+    return other;
+}
+TANVORO_API void free(void *block) {
+    look(block);
+    __libc_free(block);
 }
 }
 
@@ -73,49 +104,57 @@ namespace {
 class ServerProcess {
 public:
     ServerProcess() {
+        setenv("SSL_CERT_FILE", authority_.file().c_str(), 1);
+        const ListenOptions tls = authority_.server("127.0.0.1");
         int from_server[2], to_server[2];
         if (pipe(from_server) != 0 || pipe(to_server) != 0) std::abort();
         process_ = fork();
         if (process_ == 0) {
             close(to_server[1]);
-            serve(from_server[1], to_server[0]);
+            serve(from_server[1], to_server[0], tls);
             _exit(0);
         }
         close(to_server[0]);
         end_ = to_server[1];
-        if (read(from_server[0], &port_, sizeof port_) != sizeof port_) std::abort();
+        if (read(from_server[0], ports_, sizeof ports_) != sizeof ports_) std::abort();
     }
     ~ServerProcess() {
         close(end_);
         waitpid(process_, nullptr, 0);
     }
 
-    int port() const noexcept { return port_; }
+    int port() const noexcept { return ports_[0]; }
+    int tls_port() const noexcept { return ports_[1]; }
 
 private:
-    /// Tells the port and serves until nobody is left at the other end.
-    static void serve(int output, int input) {
+    /// Tells the ports and serves until nobody is left at the other end.
+    static void serve(int output, int input, const ListenOptions &tls) {
         Server server;
         server.accounts.add("operator", "secret");
+        server.accounts.add("anna", "nothing for others");
         Jobs &jobs = server.add<Jobs>();
         server.add<JobFiles>(jobs, server.add<Files>());
         jobs.add({{"title", "Menu"}});
         server.add<LogicalPrinters>();
-        const int port = server.port();
+        const int ports[2] = {server.port(), server.listen(tls)};
         char end;
-        if (write(output, &port, sizeof port) != sizeof port || read(input, &end, 1) < 0) std::abort();
+        if (write(output, ports, sizeof ports) != sizeof ports || read(input, &end, 1) < 0) std::abort();
     }
 
+    Authority authority_;
     pid_t process_;
     int end_;
-    int port_ = 0;
+    int ports_[2] = {};
 };
 
 /// One for all tests, which begins before the program has threads: the thread sanitizer follows no others into a
 /// new process.
-int server_port() {
+const ServerProcess &server_process() {
     static const ServerProcess server;
-    return server.port();
+    return server;
+}
+int server_port() {
+    return server_process().port();
 }
 
 /// What a program does with a server, from the first to the last call. Gives the first result that is not OK.
@@ -189,6 +228,32 @@ TEST(OutOfMemory, FailsCallsAndNothingElse) {
         EXPECT_EQ(visit(server_port()), TANVORO_RESULT_OK);
     }
 }
+
+#ifdef OWN_HEAP
+TEST(FreedMemory, HoldsNoSecrets) {
+    looking = true;
+    const std::string right(3000, 'r'); // its request outgrows its first buffer
+    for (const auto &[protocol, port] :
+         {std::pair("trpc", server_port()), {"trpc/ssl", server_process().tls_port()}}) {
+        TanvoroServerHandle server;
+        ASSERT_EQ(INIT_connectToNonStandardServer("127.0.0.1", "anna", secret.data(), protocol, port, -1, 10,
+                                                  &server, nullptr),
+                  TANVORO_RESULT_OK);
+        std::vector<std::thread> threads; // whose requests wait for each other
+        for (int i = 0; i < 8; i++)
+            threads.emplace_back([&] {
+                for (int k = 0; k < 50; k++) {
+                    AUTH_checkApplicationRights(&server, "anna", "tester", secret.data(), right.c_str(), nullptr);
+                    AUTH_verifyPassword(&server, "anna", secret.data(), nullptr);
+                }
+            });
+        for (std::thread &thread : threads) thread.join();
+        EXPECT_EQ(INIT_disconnectFromServer(&server, nullptr), TANVORO_RESULT_OK);
+        EXPECT_EQ(blocks_with_secret.exchange(0), 0) << protocol;
+    }
+    looking = false;
+}
+#endif
 
 /// A program whose job events do not all find memory.
 class JobsWithLittleMemory : public testing::Test {

@@ -5,6 +5,7 @@
 
 #include <arpa/inet.h>
 #include <atomic>
+#include <cmath>
 #include <fcntl.h>
 #include <fstream>
 #include <future>
@@ -12,6 +13,7 @@
 #include <list>
 #include <map>
 #include <poll.h>
+#include <semaphore>
 #include <set>
 #include <sys/un.h>
 #include <sys/wait.h>
@@ -246,6 +248,40 @@ TEST(Transport, PassesProgressOnToTheTicket) {
     }
     EXPECT_EQ(percent, 25);
     seen.set_value();
+    EXPECT_EQ(call.result(), 0);
+}
+
+TEST(Transport, BelievesNoAbsurdProgress) {
+    const struct {
+        float percent;
+        int32_t count;
+        float seen;
+    } reports[] = {{20, 1, 20}, {NAN, 1, 20},      {100, 1, 99}, {250, 1, 99},
+                   {-3, 1, 0},  {INFINITY, 1, 99}, {5, -7, 5}};
+    std::binary_semaphore next{0};
+    TestServer server([&](ServerEnd &end, Request &request) {
+        for (const auto &report : reports) {
+            next.acquire();
+            end.progress(request.id, report.percent, report.count);
+        }
+        next.acquire();
+        end.reply(request.id, 0, {});
+    });
+    Client client(server.port());
+    TicketedCall call(client, {.name = "long"});
+    int32_t counted = 0;
+    for (const auto &report : reports) {
+        next.release();
+        counted += std::max(report.count, 0);
+        float percent = -1;
+        int32_t count = -1;
+        EXPECT_TRUE(eventually([&] {
+            nb_check_progress(&call.ticket, &percent, &count, nullptr);
+            return percent == report.seen && count == counted;
+        })) << report.percent
+            << " shows as " << percent << ", " << count;
+    }
+    next.release();
     EXPECT_EQ(call.result(), 0);
 }
 
