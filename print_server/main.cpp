@@ -130,7 +130,6 @@ void run(const Options &options) {
     server.add<JobPages>(jobs, files);
     server.add<JobFiles>(jobs, files);
     server.add<JobLog>(jobs);
-    server.add<PrintData>(jobs, server.add<Files>());
     add_jobs(jobs, options.jobs);
     for (const auto &[name, password] : options.users) server.accounts.add(name, password);
     for (const std::string &procedure : options.prepared) server.answer(procedure, {.prepared = true});
