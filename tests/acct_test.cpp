@@ -130,7 +130,7 @@ TEST_F(AcctTest, ASearchFindsTheEntriesOnEveryPage) {
 TEST_F(AcctTest, ASearchThatFailsReturnsNothing) {
     for (int i = 0; i < 1500; i++) log("7");
     const auto page = [&](int32_t result) {
-        return [this, result](Call &call) -> int32_t {
+        return [result](Call &call) -> int32_t {
             if (call.number("offset") > 0) return result;
             AttributeList entry, nameless, twice;
             entry.add("ID", "7");
