@@ -7,6 +7,7 @@
 
 #include <algorithm>
 #include <arpa/inet.h>
+#include <cerrno>
 #include <cstdio>
 #include <sys/socket.h>
 #include <thread>
@@ -73,10 +74,16 @@ sockaddr_in local(int port) {
     return address;
 }
 
+/// Each connection keeps a port for a minute: libFuzzer runs through them, and goes on with its other inputs.
+bool ports_are_used_up() {
+    return errno == EADDRINUSE || errno == EADDRNOTAVAIL;
+}
+
 /// Comes to a server's end as a client that says these bytes.
 void visit_server(Bytes bytes) {
     static Listener &listener = []() -> Listener & {
         Listener *made = listen({}).release();
+        require(made != nullptr, "no port for the server");
         std::thread([made] { // which serves until the program ends
             while (std::unique_ptr<ServerEnd> end = made->accept({})) {
                 Request request;
@@ -89,8 +96,12 @@ void visit_server(Bytes bytes) {
     }();
     const int socket = ::socket(AF_INET, SOCK_STREAM, 0);
     const sockaddr_in address = local(listener.port());
-    require(::connect(socket, reinterpret_cast<const sockaddr *>(&address), sizeof address) == 0, "no server");
-    send_all(socket, bytes);
+    const bool connected = ::connect(socket, reinterpret_cast<const sockaddr *>(&address), sizeof address) == 0;
+    require(connected || ports_are_used_up(), "no server");
+    if (!connected)
+        ::close(socket);
+    else
+        send_all(socket, bytes);
 }
 
 /// Lets a client's end come to a server that says these bytes.
@@ -98,9 +109,12 @@ void receive_client(Bytes bytes) {
     const int listening = ::socket(AF_INET, SOCK_STREAM, 0);
     sockaddr_in address = local(0);
     socklen_t length = sizeof address;
-    require(::bind(listening, reinterpret_cast<sockaddr *>(&address), length) == 0 && ::listen(listening, 1) == 0 &&
-                ::getsockname(listening, reinterpret_cast<sockaddr *>(&address), &length) == 0,
-            "no port");
+    if (::bind(listening, reinterpret_cast<sockaddr *>(&address), length) != 0 || ::listen(listening, 1) != 0 ||
+        ::getsockname(listening, reinterpret_cast<sockaddr *>(&address), &length) != 0) {
+        require(ports_are_used_up(), "no port");
+        ::close(listening);
+        return;
+    }
     std::thread server([&] { send_all(::accept(listening, nullptr, nullptr), bytes); });
     int32_t version = 0;
     const int32_t uid = tanvoro_trpc_io_initialize("127.0.0.1", ntohs(address.sin_port), &version, 0, 0, 0);
