@@ -2,6 +2,7 @@
 #pragma once
 
 #include "call/call_trace.h"
+#include "platform/connection.h"
 
 namespace tanvoro {
 
@@ -15,5 +16,17 @@ inline TanvoroNBTicket *ticket_of(const Function &function, const Slot *argument
 
 /// Runs the function once, on the calling thread.
 Outcome attempt(const Function &function, const Slot *arguments);
+
+// A remote call that no thread waits for.
+
+/// Whether the function is such a call and nothing else.
+inline bool is_remote_call(const Function &function) noexcept {
+    return function.procedure && !function.body && !function.credentialed;
+}
+/// Sends the request. 0: `started` learns of the end. call_must_wait: it has to be made by attempt(). Otherwise the
+/// call has ended with that result.
+int32_t begin_attempt(const Function &function, const Slot *arguments, StartedCall &started);
+/// What the call has come to, after trpc_call's status and reply.
+Outcome end_attempt(const Function &function, const Slot *arguments, int32_t status, Buffer &reply);
 
 } // namespace tanvoro

@@ -6,8 +6,10 @@
 #include "platform/connection.h"
 #include "platform/ticket.h"
 
+#include <algorithm>
 #include <memory>
 #include <new>
+#include <optional>
 #include <utility>
 #include <vector>
 
@@ -86,21 +88,32 @@ private:
     std::vector<std::pair<int32_t *, int32_t>> kept_;
 };
 
+/// A first attempt that was made without a thread.
+struct First {
+    Moment start;
+    Counts counts;
+    Outcome outcome;
+};
+
 /// Runs the work of a call. On a handle that reconnects by itself it starts again, as long as the connection is
 /// down and the handle's time limit allows.
-Outcome work(const Function &function, const Slot *arguments, bool own_ticket) {
+Outcome work(const Function &function, const Slot *arguments, bool own_ticket, std::optional<First> first) {
     const TanvoroServerHandle *server = function.checks == Checks::Full ? server_of(function, arguments) : nullptr;
     const bool once = function.checks == Checks::Ticket || function.returns != Returns::Result;
     TanvoroNBTicket *ticket = ticket_of(function, arguments);
-    const Moment start = clock_now();
+    const Moment start = first ? first->start : clock_now();
     const Repetition repetition;
-    const Counts counts = reconnects(server) ? Counts(function.parameters, arguments) : Counts();
+    if (first && function.once) do_not_repeat();
+    const Counts counts = first                ? first->counts
+                          : reconnects(server) ? Counts(function.parameters, arguments)
+                                               : Counts();
     for (;;) {
         if (server && !is_handle(server)) return failed(function, TANVORO_RESULT_INVALID_HANDLE);
         const bool repeats = !once && reconnects(server);
         const int32_t limit = server ? LimitedCalls::time_limit(server) : 0;
-        Outcome outcome = server && is_down(server) ? failed(function, TANVORO_RESULT_CONNECTION_FAILED)
-                                                    : attempt(function, arguments);
+        Outcome outcome = first                       ? std::exchange(first, std::nullopt)->outcome
+                          : server && is_down(server) ? failed(function, TANVORO_RESULT_CONNECTION_FAILED)
+                                                      : attempt(function, arguments);
         if (once) return outcome;
         if (!own_ticket && nb_is_canceled(ticket)) outcome.value = slot(TANVORO_RESULT_CANCELED);
         const auto late = [&] { return limit > 0 && clock_now() - start > std::chrono::seconds(limit); };
@@ -121,11 +134,12 @@ struct Job {
     bool traced;
     int32_t call_id;
     bool own_ticket; // the frame's, not the caller's
+    std::optional<First> first = {};
 };
 
 /// The work as the call trace sees it.
 int32_t serve(const Job &job) noexcept {
-    const auto &[function, arguments, traced, call_id, own_ticket] = job;
+    const auto &[function, arguments, traced, call_id, own_ticket, first] = job;
     CallTrace trace;
     if (traced) [[unlikely]] {
         trace = CallTrace(tanvoro_get_tshx(server_of(function, arguments)));
@@ -133,7 +147,7 @@ int32_t serve(const Job &job) noexcept {
     }
     Outcome outcome;
     try {
-        outcome = work(function, arguments, own_ticket);
+        outcome = work(function, arguments, own_ticket, first);
     } catch (...) {
         outcome = failed(function, result_of_exception());
     }
@@ -144,12 +158,83 @@ int32_t serve(const Job &job) noexcept {
 
 /// A call that goes on after its caller has got its thread back: it has its own argument block, copies of the
 /// inputs when the handle asks for them, and a ticket record of its own, because an abandoned one may serve the
-/// next call.
-struct Detached {
+/// next call. It releases itself when it has ended the ticket.
+struct Detached : StartedCall {
     ArgumentBlock inputs;
     std::vector<Slot> arguments;
     TanvoroNBTicket ticket;
     Job job;
+
+    Detached(const Function &function, const Slot *caller, TanvoroServerHandle *server, bool copies, bool traced,
+             int32_t call_id)
+        : arguments(caller, caller + function.parameters.size()), ticket{-1, server}, job{function, nullptr, traced,
+                                                                                          call_id, false} {
+        if (copies) {
+            inputs = ArgumentBlock::snapshot(function.parameters, caller);
+            std::copy_n(inputs.slots(), arguments.size(), arguments.begin());
+        }
+        arguments.back() = slot(&ticket);
+        job.arguments = arguments.data();
+    }
+
+    /// What a worker does with it.
+    Work work() noexcept {
+        const auto run = [](void *state) noexcept {
+            const std::unique_ptr<Detached> call(static_cast<Detached *>(state));
+            call->ticket.ticket_id = nb_current_ticket();
+            return serve(call->job);
+        };
+        return {run, this, job.function.procedure != nullptr};
+    }
+
+    /// Makes a remote call on a ticket that has begun. It takes a worker only when something has to be waited for.
+    void begin() noexcept {
+        int32_t result;
+        try {
+            job.first = {clock_now(),
+                         reconnects(ticket.server_handle) ? Counts(job.function.parameters, job.arguments)
+                                                          : Counts(),
+                         {}};
+            result = begin_attempt(job.function, job.arguments, *this);
+        } catch (...) {
+            result = result_of_exception();
+        }
+        if (result == call_must_wait) {
+            job.first = {};
+            go_on();
+        } else if (result != 0) {
+            end(failed(job.function, static_cast<TanvoroResult>(result)));
+        }
+    }
+
+    void ended(int32_t status, Buffer &reply) noexcept override {
+        Outcome outcome;
+        try {
+            outcome = end_attempt(job.function, job.arguments, status, reply);
+        } catch (...) {
+            outcome = failed(job.function, result_of_exception());
+        }
+        end(outcome);
+    }
+
+private:
+    void end(const Outcome &outcome) noexcept {
+        const TanvoroServerHandle *server = ticket.server_handle;
+        if (job.first && outcome.value.i32 == TANVORO_RESULT_CONNECTION_FAILED && reconnects(server)) {
+            job.first->outcome = outcome;
+            return go_on(); // which may repeat the call
+        }
+        const bool canceled = job.function.returns == Returns::Result && nb_is_canceled(&ticket);
+        finish(canceled ? TANVORO_RESULT_CANCELED : outcome.value.i32);
+    }
+    void go_on() noexcept {
+        if (!nb_go_on(ticket.ticket_id, work())) finish(TANVORO_RESULT_OUT_OF_MEMORY);
+    }
+    void finish(int32_t result) noexcept {
+        const int32_t id = ticket.ticket_id;
+        delete this;
+        nb_end(id, result);
+    }
 };
 
 // ---- The frame
@@ -284,28 +369,21 @@ private:
     /// Starts the call on the caller's ticket. When that fails, because an earlier call has it still, for instance,
     /// the ticket goes on naming the server that it named before.
     int32_t start(TanvoroNBTicket *ticket, TanvoroServerHandle *ticket_server) {
-        const size_t count = function_.parameters.size();
-        std::unique_ptr<Detached> call(new Detached{
-            {}, {arguments_, arguments_ + count}, {-1, server_}, {function_, nullptr, traced_, call_id_, false}});
-        if (needs_copies()) {
-            call->inputs = ArgumentBlock::snapshot(function_.parameters, arguments_);
-            call->arguments.assign(call->inputs.slots(), call->inputs.slots() + count);
-        }
-        call->arguments.back() = slot(&call->ticket);
-        call->job.arguments = call->arguments.data();
-        const auto run = [](void *state) noexcept {
-            const std::unique_ptr<Detached> call(static_cast<Detached *>(state));
-            call->ticket.ticket_id = nb_current_ticket();
-            return serve(call->job);
-        };
+        auto call = std::make_unique<Detached>(function_, arguments_, server_, needs_copies(), traced_, call_id_);
         ticket->server_handle = server_;
+        const bool alone = is_remote_call(function_) && !traced_;
         const int32_t result =
-            trpc_nb_spawn2(ticket, {run, call.get(), function_.procedure != nullptr}, function_.name);
-        if (result == 0)
-            call.release();
-        else
+            alone ? nb_begin(ticket, function_.name) : trpc_nb_spawn2(ticket, call->work(), function_.name);
+        if (result != 0) {
             ticket->server_handle = ticket_server;
-        return result;
+            return result;
+        }
+        Detached *const going = call.release();
+        if (alone) {
+            going->ticket.ticket_id = ticket->ticket_id;
+            going->begin();
+        }
+        return 0;
     }
 
     const Function &function_;

@@ -58,26 +58,33 @@ const char *fingerprint_for(const TanvoroServerHandle *server, const Procedure &
     return same == 0 ? nullptr : same == 1 ? "match" : procedure.second_fingerprint;
 }
 
-/// Sends the request and waits for the reply: its length, or a negative code.
-int32_t exchange(const Function &function, TanvoroServerHandle *server, const Request &request,
-                 const char *fingerprint, TanvoroNBTicket *ticket, Buffer &reply) {
-    const Procedure &procedure = *function.procedure;
-    const TanvoroServerHandleExtension *extension = tanvoro_get_tshx(server);
-    if (function.once) do_not_repeat();
-    return trpc_call(read_shared(server->uid),
-                     {.name = procedure.name,
-                      .request = request.bytes(),
-                      .major = procedure.family->major,
-                      .minor = procedure.family->minor,
-                      .timeout_seconds = LimitedCalls::time_limit(server),
-                      .idle_timeout_seconds = extension ? extension->idle_timeout_secs.load() : 0,
-                      .one_way = procedure.one_way,
-                      .sealed = request.secret,
-                      .fingerprint = fingerprint,
-                      .ticket = ticket,
-                      .sent = LimitedCalls::place_for_sent()},
-                     reply);
-}
+/// A call's request, or the result with which the call ends without one.
+struct Question {
+    Request request;
+    const char *fingerprint;
+    int32_t result = TANVORO_RESULT_OK;
+
+    Question(const Procedure &procedure, const TanvoroServerHandle *server, const Slot *arguments)
+        : request(exchanges_secret(procedure.parameters)), fingerprint(fingerprint_for(server, procedure)) {
+        if (!fingerprint)
+            result = TANVORO_RESULT_FUNCTION_NOT_COMPATIBLE;
+        else if (const int32_t code = trpc_client_trpc_sprintf(request, procedure.parameters, arguments))
+            result = tanvoro_client_trpc_map_return_codes(code, nullptr, procedure.name);
+    }
+
+    RemoteCall call(const Procedure &procedure, const TanvoroServerHandle *server, TanvoroNBTicket *ticket) const {
+        const TanvoroServerHandleExtension *extension = tanvoro_get_tshx(server);
+        return {.name = procedure.name,
+                .request = request.bytes(),
+                .major = procedure.family->major,
+                .minor = procedure.family->minor,
+                .idle_timeout_seconds = extension ? extension->idle_timeout_secs.load() : 0,
+                .one_way = procedure.one_way,
+                .sealed = request.secret,
+                .fingerprint = fingerprint,
+                .ticket = ticket};
+    }
+};
 
 Outcome call_remote(const Function &function, const Slot *arguments) {
     const Procedure &procedure = *function.procedure;
@@ -85,22 +92,15 @@ Outcome call_remote(const Function &function, const Slot *arguments) {
     if (!server) return failed(TANVORO_RESULT_INVALID_HANDLE);
     TanvoroNBTicket *ticket = ticket_of(function, arguments);
     if (function.exported && !ticket && read_shared(server->use_lpc)) return call_in_process(procedure, arguments);
-    const char *fingerprint = fingerprint_for(server, procedure);
-    if (!fingerprint) return failed(TANVORO_RESULT_FUNCTION_NOT_COMPATIBLE);
-
-    Request request(exchanges_secret(procedure.parameters));
+    const Question question(procedure, server, arguments);
+    if (question.result != TANVORO_RESULT_OK) return failed(question.result);
+    RemoteCall call = question.call(procedure, server, ticket);
+    call.timeout_seconds = LimitedCalls::time_limit(server);
+    call.sent = LimitedCalls::place_for_sent();
+    if (function.once) do_not_repeat();
     Buffer reply;
-    int32_t code = trpc_client_trpc_sprintf(request, procedure.parameters, arguments);
-    if (code == codec_null_input) return failed(TANVORO_RESULT_PARAMETER_MAY_NOT_BE_NULL);
-    if (code == 0) code = exchange(function, server, request, fingerprint, ticket, reply);
-    if (request.secret) reply.keep_secret();
-
-    int32_t result = TANVORO_RESULT_OK;
-    if (code >= 0) bind_session(procedure.parameters, arguments, server);
-    if (code >= 0 && !procedure.one_way)
-        code = trpc_client_trpc_sscanf(reply.bytes(), procedure, &result, arguments);
-    if (code < 0) return failed(tanvoro_client_trpc_map_return_codes(code, server, procedure.name));
-    return {slot(result), true};
+    const int32_t status = trpc_call(read_shared(server->uid), call, reply);
+    return end_attempt(function, arguments, status, reply);
 }
 
 /// Makes the remote call behind a function that has another name or leaves out the user name and password, which
@@ -151,6 +151,30 @@ TanvoroServerHandle *server_of(const Function &function, const Slot *arguments) 
     }
     default: return nullptr;
     }
+}
+
+int32_t begin_attempt(const Function &function, const Slot *arguments, StartedCall &started) {
+    const Procedure &procedure = *function.procedure;
+    TanvoroServerHandle *server = server_of(function, arguments);
+    if (!server) return TANVORO_RESULT_INVALID_HANDLE;
+    const Question question(procedure, server, arguments);
+    if (question.result != TANVORO_RESULT_OK) return question.result;
+    RemoteCall call = question.call(procedure, server, ticket_of(function, arguments));
+    call.timeout_seconds = read_shared(server->timeout_seconds);
+    const int32_t status = trpc_start_call(read_shared(server->uid), call, started);
+    return status < 0 ? tanvoro_client_trpc_map_return_codes(status, server, procedure.name) : status;
+}
+
+Outcome end_attempt(const Function &function, const Slot *arguments, int32_t status, Buffer &reply) {
+    const Procedure &procedure = *function.procedure;
+    TanvoroServerHandle *server = server_of(function, arguments);
+    if (exchanges_secret(procedure.parameters)) reply.keep_secret();
+    int32_t result = TANVORO_RESULT_OK;
+    if (status >= 0) bind_session(procedure.parameters, arguments, server);
+    if (status >= 0 && !procedure.one_way)
+        status = trpc_client_trpc_sscanf(reply.bytes(), procedure, &result, arguments);
+    if (status < 0) return failed(tanvoro_client_trpc_map_return_codes(status, server, procedure.name));
+    return {slot(result), true};
 }
 
 Outcome attempt(const Function &function, const Slot *arguments) {

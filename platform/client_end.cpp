@@ -22,12 +22,11 @@ constexpr int32_t awake = 2;
 
 } // namespace
 
-/// A thread that waits for the answer to its frame. Its fields change under the link's lock, until it is answered
-/// or waits for nothing.
+/// An exchange with the server. Its fields change under the link's lock, until it is answered or waits for nothing.
 struct ClientEnd::Call : Link::Seat {
     ClientEnd *end = nullptr;
-    std::atomic<bool> taken{false};
-    uint32_t id = 0; // of the answer that it waits for, 0 for none
+    Call *next = nullptr; // of the same chain, or of the free ones
+    uint32_t id = 0;      // of the answer that it waits for, 0 for none
     std::atomic<bool> answered{false};
     bool canceled = false;
     int32_t status = 0;
@@ -35,14 +34,21 @@ struct ClientEnd::Call : Link::Seat {
     bool progressed = false; // the server has reported progress, which the thread passes on to its ticket
     float percent = 0;
     int32_t count = 0;
+
+    // A call that was started has no thread, unless one attends to it.
+    StartedCall *started = nullptr;
+    bool attended = false;
+    int32_t ticket_id = -1;
+    Moment limit = never;
+    bool alone() const noexcept { return started && id != 0 && !attended; }
 };
 
 /// The calling thread's place for the time of one exchange.
 struct ClientEnd::Sitting {
     Call &call;
 
-    Sitting(ClientEnd &end, Milliseconds silence, bool answered) : call(*end.sit(silence, answered)) {}
-    ~Sitting() { call.taken = false; }
+    Sitting(ClientEnd &end, Milliseconds silence, bool answered) : call(end.sit(silence, answered)) {}
+    ~Sitting() { call.end->leave(call); }
 };
 
 ClientEnd::ClientEnd(std::unique_ptr<Stream> stream, FrameReader frames, const Admission &admission)
@@ -52,25 +58,44 @@ ClientEnd::ClientEnd(std::unique_ptr<Stream> stream, FrameReader frames, const A
 
 ClientEnd::~ClientEnd() = default;
 
-ClientEnd::Call *ClientEnd::sit(Milliseconds silence, bool answered) {
+ClientEnd::Call &ClientEnd::sit(Milliseconds silence, bool answered) {
     std::lock_guard lock(mutex_);
-    auto free = std::ranges::find_if(calls_, [](const auto &call) { return !call->taken; });
-    if (free == calls_.end()) free = calls_.insert(free, std::make_unique<Call>());
-    Call *call = free->get();
-    call->take();
-    call->end = this;
-    call->taken = true;
-    call->canceled = false;
-    call->silence = silence;
-    call->since = clock_now();
-    prepare(*call, answered);
+    if (!free_) {
+        if (calls_.size() == by_id_.size()) {
+            std::vector<Call *> chains(std::max<size_t>(4, 2 * by_id_.size()));
+            chains.swap(by_id_);
+            for (Call *call : chains)
+                while (call) add(*std::exchange(call, call->next));
+        }
+        free_ = calls_.emplace_back(std::make_unique<Call>()).get();
+    }
+    Call &call = *free_;
+    free_ = call.next;
+    call.take();
+    call.end = this;
+    call.canceled = false;
+    call.silence = silence;
+    call.since = clock_now();
+    prepare(call, answered);
     return call;
+}
+
+void ClientEnd::leave(Call &call) noexcept {
+    std::lock_guard lock(mutex_);
+    forget(call);
+    call.started = nullptr;
+    call.attended = false;
+    call.next = std::exchange(free_, &call);
 }
 
 /// Prepares for a frame, and for its answer when there is to be one. Needs the lock.
 void ClientEnd::prepare(Call &call, bool answered) noexcept {
+    forget(call);
     if (++last_id_ == 0) ++last_id_;
-    call.id = answered ? last_id_ : 0;
+    if (answered) {
+        call.id = last_id_;
+        add(call);
+    }
     call.done = call.canceled;
     call.answered = false;
     call.progressed = false;
@@ -78,11 +103,32 @@ void ClientEnd::prepare(Call &call, bool answered) noexcept {
     call.count = 0;
 }
 
-/// The call that waits for this answer; NULL when its thread has gone.
+// Numbers are given in turn, so that hardly two calls share a chain. All of these need the lock.
+
+ClientEnd::Call *&ClientEnd::chain_of(uint32_t id) noexcept {
+    return by_id_[id & (by_id_.size() - 1)];
+}
+
+void ClientEnd::add(Call &call) noexcept {
+    call.next = std::exchange(chain_of(call.id), &call);
+}
+
+/// The call that waits for this answer; NULL when there is none any more.
 ClientEnd::Call *ClientEnd::find(uint32_t id) noexcept {
-    for (const auto &call : calls_)
-        if (call->id == id && id != 0) return call.get();
-    return nullptr;
+    if (id == 0 || by_id_.empty()) return nullptr;
+    Call *call = chain_of(id);
+    while (call && call->id != id) call = call->next;
+    return call;
+}
+
+/// The call waits for no answer any more: one that comes now is too late.
+void ClientEnd::forget(Call &call) noexcept {
+    if (call.id == 0) return;
+    if (call.alone()) --unattended_;
+    Call **place = &chain_of(call.id);
+    while (*place != &call) place = &(*place)->next;
+    *place = call.next;
+    call.id = 0;
 }
 
 /// A frame that a thread sends, and what it does about the answer.
@@ -95,24 +141,184 @@ struct ClientEnd::Exchange {
     bool *left = nullptr;              // becomes true when the frame is on its way
 };
 
+namespace {
+
+FrameStart start_of(const RemoteCall &call, uint32_t id) noexcept {
+    FrameStart start(FrameType::Call, id, 0, call.one_way ? frame_one_way : 0);
+    start.put(call.major).put(call.minor).put_text(call.name).put_text(call.fingerprint ? call.fingerprint : "");
+    return start;
+}
+
+} // namespace
+
 int32_t ClientEnd::call(const RemoteCall &call, Buffer &reply) {
     if (call.request.size() > request_max) return codec_undecodable;
     Sitting place(*this, silence_of(call.idle_timeout_seconds), !call.one_way);
-    CancelHook hook(call.ticket ? call.ticket->ticket_id : -1, cancel, &place.call);
+    CancelHook hook(call.ticket ? call.ticket->ticket_id : -1, cancel_waiting, &place.call);
     Exchange exchange{call.request,  moment_after(call.timeout_seconds),
                       !call.one_way, call.sealed || seals_everything(),
                       call.ticket,   call.sent};
-    FrameStart start(FrameType::Call, place.call.id, 0, call.one_way ? frame_one_way : 0);
-    start.put(call.major).put(call.minor).put_text(call.name).put_text(call.fingerprint ? call.fingerprint : "");
+    FrameStart start = start_of(call, place.call.id);
     int32_t status = make(exchange, place.call, start);
     if (status < 0 || call.one_way) return status;
     reply = std::move(place.call.reply);
     return static_cast<int32_t>(reply.size());
 }
 
+// ---- Calls without a thread
+
+int32_t ClientEnd::start(const RemoteCall &call, StartedCall &started) {
+    if (call.request.size() > request_max) return codec_undecodable;
+    const Sending now_or_never{.sealed = call.sealed || seals_everything(), .waits_for_nobody = true};
+    if (call.one_way) {
+        FrameStart start = start_of(call, 0);
+        const Sent sent = send(start, call.request, now_or_never);
+        if (sent == Sent::Yes) {
+            Buffer nothing;
+            started.ended(0, nothing);
+            return 0;
+        }
+        if (sent != Sent::Lost) return call_must_wait;
+        note_lost_call(uid, handle_record);
+        return call_link_lost;
+    }
+    Call &place = sit(silence_of(call.idle_timeout_seconds), true);
+    const uint32_t id = place.id;
+    {
+        std::lock_guard lock(mutex_);
+        place.ticket_id = call.ticket->ticket_id;
+        place.limit = moment_after(call.timeout_seconds);
+        place.started = &started;
+        ++unattended_;
+    }
+    try {
+        look_after(place);
+        FrameStart start = start_of(call, id);
+        const Sent sent = send(start, call.request, now_or_never);
+        if (sent != Sent::Yes) {
+            if (!take_back(id)) return 0; // somebody has ended it
+            if (sent != Sent::Lost) return call_must_wait;
+            note_lost_call(uid, handle_record);
+            return call_link_lost;
+        }
+    } catch (...) {
+        if (take_back(id)) throw;
+        return 0;
+    }
+    nb_follow(call.ticket->ticket_id, uid, id);
+    listen();
+    return 0;
+}
+
+/// Takes a started call out that nobody has ended. `started` hears nothing of it then.
+bool ClientEnd::take_back(uint32_t id) noexcept {
+    std::unique_lock lock(mutex_);
+    Call *call = find(id);
+    if (!call) return false;
+    forget(*call);
+    lock.unlock();
+    leave(*call);
+    return true;
+}
+
+/// Ends a started call that has been taken out, on the calling thread.
+void ClientEnd::conclude(Call &call, int32_t status) noexcept {
+    StartedCall &started = *call.started;
+    Buffer reply = std::move(call.reply);
+    leave(call);
+    if (status == call_link_lost) note_lost_call(uid, handle_record);
+    started.ended(status < 0 ? status : static_cast<int32_t>(reply.size()), reply);
+}
+
+void ClientEnd::attend(uint32_t id) noexcept {
+    std::unique_lock lock(mutex_);
+    Call *call = find(id);
+    if (!call || !call->alone()) return;
+    call->attended = true;
+    --unattended_;
+    lock.unlock();
+    try {
+        wait(*call, call->limit);
+    } catch (const std::bad_alloc &) { // then others read
+    }
+    lock.lock();
+    if (call->answered) {
+        lock.unlock();
+        return conclude(*call, call->status);
+    }
+    if (!call->canceled && !lost() && clock_now() < call->limit) {
+        call->attended = false;
+        ++unattended_;
+        lock.unlock();
+        return listen();
+    }
+    forget(*call);
+    const int32_t failure = failure_of(*call);
+    lock.unlock();
+    give_up(id);
+    conclude(*call, failure);
+}
+
+void ClientEnd::cancel(uint32_t id) noexcept {
+    std::unique_lock lock(mutex_);
+    Call *call = find(id);
+    if (!call || !call->started) return;
+    call->canceled = true;
+    if (call->attended) return interrupt(lock, *call);
+    forget(*call);
+    lock.unlock();
+    give_up(id);
+    conclude(*call, call_canceled);
+}
+
+/// Has the event loop look after a started call in time.
+void ClientEnd::look_after(const Call &call) {
+    const Moment first = std::min(call.limit, call.since + call.silence);
+    {
+        std::lock_guard lock(mutex_);
+        if (next_look_ <= first) return;
+        next_look_ = first;
+    }
+    EventLoop::instance().look_at(weak_from_this(), first);
+}
+
+/// Does for the calls that nobody waits for what a thread does while it waits.
+Moment ClientEnd::look() noexcept {
+    const Moment now = clock_now();
+    Moment next = never, silent = never;
+    Milliseconds silence = Milliseconds::max();
+    std::unique_lock lock(mutex_);
+    next_look_ = never;
+    for (size_t i = 0; i < calls_.size(); ++i) {
+        Call &call = *calls_[i];
+        if (!call.alone()) continue;
+        if (call.limit > now) {
+            next = std::min(next, call.limit);
+            silence = std::min(silence, call.silence);
+            silent = std::min(silent, std::max(heard(), call.since) + call.silence);
+            continue;
+        }
+        const uint32_t id = call.id;
+        forget(call);
+        lock.unlock();
+        give_up(id);
+        conclude(call, call_timed_out);
+        lock.lock();
+    }
+    if (silent <= now) {
+        silent = now + silence;
+        lock.unlock();
+        probe_for_others();
+        lock.lock();
+    }
+    return next_look_ = std::min({next_look_, next, silent});
+}
+
+// ---- Exchanges of threads that wait
+
 int32_t ClientEnd::tell_interest(const Channel::Interest &interest, bool wait, Moment end) {
     Sitting place(*this, default_silence, wait);
-    CancelHook hook(-1, cancel, &place.call);
+    CancelHook hook(-1, cancel_waiting, &place.call);
     FrameStart start(FrameType::Interest, place.call.id, interest.code);
     start.put(interest.number).put(interest.wanted);
     return make({.end = wait ? end : at_once, .answered = wait}, place.call, start);
@@ -127,7 +333,7 @@ int32_t ClientEnd::encrypt(bool on, Moment end) {
     if (!on) return 0;
     // The server seals its frames too once it has got a sealed one.
     Sitting place(*this, default_silence, true);
-    CancelHook hook(-1, cancel, &place.call);
+    CancelHook hook(-1, cancel_waiting, &place.call);
     FrameStart probe(FrameType::Probe, place.call.id);
     return make({.end = end, .sealed = true}, place.call, probe);
 }
@@ -193,7 +399,8 @@ int32_t ClientEnd::make(const Exchange &exchange, Call &call, FrameStart &start)
         if (call.answered) continue;
         if (!call.progressed || call.canceled) {
             int32_t failure = failure_of(call);
-            uint32_t id = std::exchange(call.id, 0); // a reply that comes now is too late
+            uint32_t id = call.id;
+            forget(call);
             lock.unlock();
             if (sent == Sent::Yes) give_up(id);
             return failure;
@@ -232,16 +439,14 @@ bool ClientEnd::move_to_pipe(const char *name) {
     return expect_move(std::move(next)) && move_writing(default_silence);
 }
 
-void ClientEnd::cancel(void *state) noexcept {
+void ClientEnd::cancel_waiting(void *state) noexcept {
     Call &call = *static_cast<Call *>(state);
     ClientEnd &end = *call.end;
-    {
-        std::lock_guard lock(end.mutex_);
-        if (call.answered) return;
-        call.canceled = true;
-        end.secured_.notify_all();
-    }
-    end.interrupt(call);
+    std::unique_lock lock(end.mutex_);
+    if (call.answered) return;
+    call.canceled = true;
+    end.secured_.notify_all();
+    end.interrupt(lock, call);
 }
 
 bool ClientEnd::handle(Frame &frame) {
@@ -255,9 +460,15 @@ bool ClientEnd::handle(Frame &frame) {
         if (!call) return true;
         call->status = header.value;
         call->reply = std::move(reply);
-        call->id = 0;
+        const bool alone = call->alone();
+        forget(*call);
         call->answered = true;
-        finish(lock, *call);
+        if (!alone) {
+            finish(lock, *call);
+            return true;
+        }
+        lock.unlock();
+        conclude(*call, header.value);
         return true;
     }
     case FrameType::Progress: {
@@ -269,6 +480,13 @@ bool ClientEnd::handle(Frame &frame) {
         // 100 is the end, which only the reply tells.
         if (!std::isnan(percent)) call->percent = std::clamp(percent, 0.0f, 99.0f);
         call->count += std::clamp(header.value, 0, INT32_MAX - call->count);
+        if (call->started) {
+            const int32_t ticket_id = call->ticket_id, count = std::exchange(call->count, 0);
+            percent = call->percent;
+            lock.unlock();
+            nb_report(ticket_id, percent, count);
+            return true;
+        }
         call->progressed = true;
         finish(lock, *call);
         return true;
@@ -297,11 +515,17 @@ bool ClientEnd::handle_message(Frame &frame) {
 }
 
 void ClientEnd::ended() noexcept {
-    {
-        std::lock_guard lock(mutex_);
-        secured_.notify_all();
-    }
     link_lost(uid);
+    std::unique_lock lock(mutex_);
+    secured_.notify_all();
+    for (size_t i = 0; i < calls_.size(); ++i) {
+        Call &call = *calls_[i];
+        if (!call.alone()) continue;
+        forget(call);
+        lock.unlock();
+        conclude(call, call_link_lost);
+        lock.lock();
+    }
 }
 
 } // namespace tanvoro

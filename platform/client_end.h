@@ -15,6 +15,11 @@ public:
     ~ClientEnd() override;
 
     int32_t call(const RemoteCall &call, Buffer &reply);
+    /// trpc_start_call, and what goes with it.
+    int32_t start(const RemoteCall &call, StartedCall &started);
+    using Link::start;
+    void attend(uint32_t id) noexcept;
+    void cancel(uint32_t id) noexcept;
     /// Tells the server which messages are wanted. With `wait` it returns when the server knows, or at the end.
     int32_t tell_interest(const Channel::Interest &interest, bool wait, Moment end = never);
     /// Seals every frame from now on, and has the server do the same once it agrees. Waits for that: 0 or a
@@ -63,16 +68,24 @@ private:
     bool handle_message(Frame &frame);
     bool reads_always() const noexcept override { return true; }
     void ended() noexcept override;
+    Moment look() noexcept override;
 
-    Call *sit(Milliseconds silence, bool answered);
+    Call &sit(Milliseconds silence, bool answered);
+    void leave(Call &call) noexcept;
     void prepare(Call &call, bool answered) noexcept;
+    Call *&chain_of(uint32_t id) noexcept;
+    void add(Call &call) noexcept;
     Call *find(uint32_t id) noexcept;
+    void forget(Call &call) noexcept;
+    bool take_back(uint32_t id) noexcept;
+    void conclude(Call &call, int32_t status) noexcept;
+    void look_after(const Call &call);
     int32_t make(const Exchange &exchange, Call &call, FrameStart &start);
     int32_t secure(Call &call, Moment end);
     int32_t shake_hands(Call &call, Moment end);
     void give_up(uint32_t id);
     int32_t failure_of(const Call &call) const noexcept;
-    static void cancel(void *call) noexcept;
+    static void cancel_waiting(void *call) noexcept;
 
     const Admission admission_;
     std::shared_ptr<Channel> channel_;
@@ -84,8 +97,14 @@ private:
     std::atomic<bool> moved_{false};
 
     std::vector<std::unique_ptr<Call>> calls_; // as many as have ever run at once
+    std::vector<Call *> by_id_; // chains of those that wait for an answer; their number is a power of 2
+    Call *free_ = nullptr;      // the others
     uint32_t last_id_ = 0;
+    Moment next_look_ = never; // when the event loop looks after the calls that nobody waits for
 };
+
+/// Remembers for the calling thread where it found a broken link, for tanvoro_client_trpc_map_return_codes.
+void note_lost_call(int32_t uid, const TanvoroServerHandle *handle) noexcept;
 
 /// Tells whoever is bound to the connection that its link is lost.
 void link_lost(int32_t uid) noexcept;

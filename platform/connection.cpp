@@ -195,11 +195,30 @@ thread_local struct {
 
 } // namespace
 
+void note_lost_call(int32_t uid, const TanvoroServerHandle *handle) noexcept {
+    last_lost = {uid, handle};
+}
+
 int32_t trpc_call(int32_t uid, const RemoteCall &call, Buffer &reply) {
     EndPointer end = find_end(uid);
     int32_t status = end ? end->call(call, reply) : call_link_lost;
-    if (status == call_link_lost) last_lost = {uid, end ? end->handle_record.load() : nullptr};
+    if (status == call_link_lost) note_lost_call(uid, end ? end->handle_record.load() : nullptr);
     return status;
+}
+
+int32_t trpc_start_call(int32_t uid, const RemoteCall &call, StartedCall &started) {
+    EndPointer end = find_end(uid);
+    if (end) return end->start(call, started);
+    note_lost_call(uid, nullptr);
+    return call_link_lost;
+}
+
+void attend_call(int32_t uid, uint32_t call) noexcept {
+    if (EndPointer end = find_end(uid)) end->attend(call);
+}
+
+void cancel_call(int32_t uid, uint32_t call) noexcept {
+    if (EndPointer end = find_end(uid)) end->cancel(call);
 }
 
 int32_t tanvoro_client_trpc_map_return_codes(int32_t code, TanvoroServerHandle *handle, const char *) noexcept {

@@ -81,6 +81,28 @@ TANVORO_CORE_API void tanvoro_set_idle_timeout(int32_t uid, int32_t seconds) noe
 /// CallFailure; or the server's own negative status.
 TANVORO_CORE_API int32_t trpc_call(int32_t uid, const RemoteCall &call, Buffer &reply);
 
+/// A remote call that no thread waits for.
+class StartedCall {
+public:
+    virtual ~StartedCall() = default;
+    /// The call has ended, with what trpc_call would have answered. Runs once, on a thread that must not be held
+    /// up.
+    virtual void ended(int32_t status, Buffer &reply) noexcept = 0;
+};
+
+/// trpc_start_call has sent nothing, because something has to be waited for: the socket, or a session to seal in.
+inline constexpr int32_t call_must_wait = 1;
+
+/// Sends the request of a call that runs on its ticket. 0: `started` learns of its end, perhaps before this
+/// returns. Otherwise it does not: call_must_wait, or a failure.
+TANVORO_CORE_API int32_t trpc_start_call(int32_t uid, const RemoteCall &call, StartedCall &started);
+
+// A started call by the number of its connection and its own. Both do nothing when it has ended.
+
+/// Waits for the end; returns at once when another thread does.
+void attend_call(int32_t uid, uint32_t call) noexcept;
+void cancel_call(int32_t uid, uint32_t call) noexcept;
+
 /// The result of a call that gave no usable reply, for a codec or call failure. Values that are no failure give
 /// TANVORO_RESULT_PROTOCOL_ERROR. A lost link marks the handle as broken and wakes its auto-reconnect.
 TANVORO_CORE_API int32_t tanvoro_client_trpc_map_return_codes(int32_t code, TanvoroServerHandle *handle,

@@ -1,6 +1,7 @@
 #include "platform/event_loop.h"
 #include "platform/thread.h"
 
+#include <algorithm>
 #include <cerrno>
 #include <chrono>
 #include <sys/epoll.h>
@@ -79,16 +80,53 @@ void EventLoop::remove(int descriptor, uint64_t key) noexcept {
     watched_.erase(key);
 }
 
+void EventLoop::wake() noexcept {
+    const uint64_t one = 1;
+    [[maybe_unused]] const ssize_t written = ::write(wake_.get(), &one, sizeof one);
+}
+
 void EventLoop::attend(std::weak_ptr<Watched> watched) {
-    bool wake;
-    {
-        std::lock_guard lock(mutex_);
-        attended_.push_back(std::move(watched));
-        wake = std::exchange(sleeping_, false);
+    std::unique_lock lock(mutex_);
+    attended_.push_back(std::move(watched));
+    const bool sleeps = std::exchange(wakes_, Moment::min()) != Moment::min();
+    lock.unlock();
+    if (sleeps) wake();
+}
+
+void EventLoop::look_at(std::weak_ptr<Watched> watched, Moment moment) {
+    std::unique_lock lock(mutex_);
+    const auto known = std::ranges::find_if(looks_, [&](const Look &look) {
+        return !look.watched.owner_before(watched) && !watched.owner_before(look.watched);
+    });
+    if (known == looks_.end())
+        looks_.push_back({std::move(watched), moment});
+    else
+        known->moment = std::min(known->moment, moment);
+    const bool late = moment < wakes_;
+    if (late) wakes_ = Moment::min();
+    lock.unlock();
+    if (late) wake();
+}
+
+/// Looks at whom the moment has come for. Only this removes anything from the list.
+void EventLoop::look_all(Moment now) noexcept {
+    std::unique_lock lock(mutex_);
+    for (size_t i = 0; i < looks_.size();) {
+        if (looks_[i].moment > now) {
+            ++i;
+            continue;
+        }
+        looks_[i].moment = never;
+        std::shared_ptr<Watched> watched = looks_[i].watched.lock();
+        lock.unlock();
+        const Moment next = watched ? watched->look() : never;
+        watched = nullptr; // its end may need the lock
+        lock.lock();
+        looks_[i].moment = std::min(looks_[i].moment, next);
+        if (looks_[i].moment != never) continue;
+        std::swap(looks_[i], looks_.back());
+        looks_.pop_back();
     }
-    uint64_t one = 1;
-    if (wake) [[maybe_unused]]
-        ssize_t written = ::write(wake_.get(), &one, sizeof one);
 }
 
 std::shared_ptr<Watched> EventLoop::find(uint64_t key) {
@@ -121,12 +159,15 @@ void EventLoop::run() noexcept {
     epoll_event events[64];
     for (;;) {
         bool attending;
+        Moment next_look = never;
         {
             std::lock_guard lock(mutex_);
             attending = !attended_.empty();
-            sleeping_ = !attending;
+            for (const Look &look : looks_) next_look = std::min(next_look, look.moment);
+            wakes_ = attending ? Moment::min() : next_look;
         }
-        int count = ::epoll_wait(epoll_.get(), events, std::size(events), attending ? moment : -1);
+        int count =
+            ::epoll_wait(epoll_.get(), events, std::size(events), attending ? moment : clock_poll_time(next_look));
         for (int i = 0; i < count; ++i) {
             uint64_t key = events[i].data.u64;
             if (key == 0) {
@@ -135,6 +176,7 @@ void EventLoop::run() noexcept {
             } else if (std::shared_ptr<Watched> watched = find(key))
                 watched->ready((events[i].events & ~(EPOLLIN | EPOLLRDHUP)) != 0);
         }
+        if (next_look != never && clock_now() >= next_look) look_all(clock_now());
         Clock::time_point now = Clock::now();
         if (!attending || now - settled < std::chrono::milliseconds(moment)) continue;
         settled = now;

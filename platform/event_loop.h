@@ -2,6 +2,7 @@
 // no polling.
 #pragma once
 
+#include "platform/clock.h"
 #include "platform/stream.h"
 
 #include <cstdint>
@@ -20,6 +21,8 @@ public:
     virtual void ready(bool writable) = 0;
     /// A moment has passed since EventLoop::attend(). true when the loop need not ask again.
     virtual bool settle() = 0;
+    /// The moment of EventLoop::look_at() has come. When it should be called again.
+    virtual Moment look() noexcept { return never; }
     /// This is a child made by fork: the socket is the parent's. It is closed here, without a word to the peer.
     virtual void forsake() noexcept = 0;
 };
@@ -39,11 +42,16 @@ public:
     /// again at once, this costs far less than to begin and end a watch each time.
     void attend(std::weak_ptr<Watched> watched);
 
+    /// Calls look() at the moment, unless it does so before anyway.
+    void look_at(std::weak_ptr<Watched> watched, Moment moment);
+
 private:
     EventLoop() = default;
     void start();
     void run() noexcept;
     void settle_all() noexcept;
+    void look_all(Moment now) noexcept;
+    void wake() noexcept;
     std::shared_ptr<Watched> find(uint64_t key);
     void forsake_all() noexcept;
 
@@ -53,7 +61,12 @@ private:
     uint64_t last_key_ = 0;
     std::unordered_map<uint64_t, std::weak_ptr<Watched>> watched_;
     std::vector<std::weak_ptr<Watched>> attended_;
-    bool sleeping_ = false; // without a time limit
+    struct Look {
+        std::weak_ptr<Watched> watched;
+        Moment moment;
+    };
+    std::vector<Look> looks_;
+    Moment wakes_ = Moment::min(); // until when the thread sleeps, unless it soon looks around anyway
 };
 
 } // namespace tanvoro

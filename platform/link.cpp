@@ -11,6 +11,9 @@ namespace {
 /// More than this is not queued: who wants to send waits for the socket.
 constexpr size_t queue_max = 128 * 1024;
 
+/// A call that takes longer pays for its preparations.
+constexpr Milliseconds quick{2};
+
 /// Keeps the memory for next time, unless it is much.
 void empty(Buffer &buffer) noexcept {
     if (buffer.size() > queue_max)
@@ -196,16 +199,15 @@ void Link::wait(Seat &seat, Moment end) {
         if (seat.done || lost_ || (end != never && clock_now() >= end)) {
             if (reader_ != &seat) return;
             lock.unlock();
-            return pass_role();
+            return pass_role(seat);
         }
         if (!reader_ || reader_ == &seat) {
             reader_ = &seat;
             ++readers_;
-            seat.interrupt_.prepare();
             lock.unlock();
             if (watched_.exchange(false)) watch();
             read(seat, end);
-            return pass_role();
+            return pass_role(seat);
         }
         waiting_.push_back(&seat);
         seat.place_ = waiting_.size();
@@ -236,8 +238,23 @@ bool Link::give_role() noexcept {
     return true;
 }
 
-void Link::pass_role() noexcept {
-    if (!give_role() && reads_always()) leave_to_loop();
+void Link::pass_role(const Seat &seat) noexcept {
+    // After a quick answer the next call mostly follows at once, and reads for itself.
+    slow_ = reads_always() && heard() - seat.since > quick;
+    const bool at_once = (slow_ || unattended_ != 0) && !unread_;
+    if (give_role() || !reads_always()) return;
+    if (at_once)
+        listen();
+    else
+        leave_to_loop();
+}
+
+void Link::listen() noexcept {
+    {
+        std::lock_guard lock(mutex_);
+        if (reader_) return;
+    }
+    if (!watched_.exchange(true)) watch();
 }
 
 /// Takes a seat off the list of those whose threads sleep. Needs the lock.
@@ -256,8 +273,7 @@ void Link::finish(std::unique_lock<std::mutex> &lock, Seat &seat) noexcept {
     if (sleeps) seat.wake(Seat::Call::ToLeave);
 }
 
-void Link::interrupt(Seat &seat) noexcept {
-    std::unique_lock lock(mutex_);
+void Link::interrupt(std::unique_lock<std::mutex> &lock, Seat &seat) noexcept {
     seat.interrupt_.raise();
     finish(lock, seat);
     std::lock_guard out_lock(out_mutex_);
@@ -266,7 +282,7 @@ void Link::interrupt(Seat &seat) noexcept {
 
 /// Reads, with the read role, until the seat is done, the link is lost or the moment has come.
 void Link::read(Seat &seat, Moment end) {
-    if (!receive(true)) return; // mostly that is all
+    if (!slow_ && !receive(true)) return; // mostly that is all
     while (!seat.done && !lost_) {
         if (std::exchange(unread_, false)) {
             if (!receive()) return;
@@ -274,17 +290,40 @@ void Link::read(Seat &seat, Moment end) {
         }
         Moment probe = never;
         if (seat.silence.count() != 0)
-            probe = (probed_ == never ? std::max(heard_, seat.since) : probed_) + seat.silence;
-        switch (wait_for_socket(in_->descriptor(), POLLIN, std::min(end, probe), &seat.interrupt_)) {
+            probe = (probed_ == never ? std::max(heard(), seat.since) : probed_) + seat.silence;
+        switch (wait_for_socket(in_->descriptor(), POLLIN, std::min(end, probe), seat)) {
         case SocketWait::Ready:
             if (!receive()) return;
             break;
-        case SocketWait::Interrupted: seat.interrupt_.clear(); break;
+        case SocketWait::Interrupted: break;
         case SocketWait::TimeOver:
             if (end <= probe || !probe_peer()) return;
             break;
         }
     }
+}
+
+/// Waits for the socket, unless the seat is done meanwhile.
+SocketWait Link::wait_for_socket(int descriptor, short events, Moment end, Seat &seat) noexcept {
+    {
+        std::lock_guard lock(mutex_);
+        seat.interrupt_.prepare();
+    }
+    const SocketWait result = tanvoro::wait_for_socket(descriptor, events, end, &seat.interrupt_);
+    std::lock_guard lock(mutex_);
+    seat.interrupt_.clear();
+    seat.interrupt_.release(); // few calls need it, and there may be many connections
+    return result;
+}
+
+void Link::probe_for_others() noexcept {
+    {
+        std::lock_guard lock(mutex_);
+        if (reader_ || lost_) return; // who reads does it
+        reader_ = &loop_seat_;
+    }
+    probe_peer();
+    give_role();
 }
 
 /// Nothing was heard for too long: the first time the other end is probed, the second time the link is lost.
@@ -397,6 +436,7 @@ Link::Sent Link::send(std::span<const uint8_t> head, std::span<const uint8_t> bo
         if (writing_ && !lost_) return Sent::No;
     }
     if (lost_) return Sent::Lost;
+    if (how.waits_for_nobody && (stuck_ || queued_.size() > queue_max)) return Sent::No;
     bool sealed = false;
     if ((how.sealed || seal_everything_) && !out_->encrypted()) {
         sealed = seal_ && seal_->ready();
@@ -517,17 +557,12 @@ bool Link::write(Stream::Pieces pieces, Moment end, Seat *seat, Milliseconds sil
         if (!out_->write(pieces)) return false;
         if (all_sent(pieces) && !out_->unsent()) return true;
         if (end == at_once) return true;
-        if (seat) {
-            std::lock_guard lock(mutex_);
-            seat->interrupt_.prepare();
-        }
         if (!patience) patience.emplace(*out_, silence);
-        const Moment look = patience->next_look();
-        switch (
-            wait_for_socket(out_->descriptor(), POLLOUT, std::min(end, look), seat ? &seat->interrupt_ : nullptr)) {
+        const Moment look = patience->next_look(), until = std::min(end, look);
+        switch (seat ? wait_for_socket(out_->descriptor(), POLLOUT, until, *seat)
+                     : tanvoro::wait_for_socket(out_->descriptor(), POLLOUT, until, nullptr)) {
         case SocketWait::Ready: patience.reset(); break;
         case SocketWait::Interrupted:
-            seat->interrupt_.clear();
             if (seat->done) return !lost_;
             break;
         case SocketWait::TimeOver:

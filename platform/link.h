@@ -107,13 +107,23 @@ protected:
     /// Marks a seat as done and wakes its thread, for whoever reads. Needs the lock on `mutex_`, and releases it.
     void finish(std::unique_lock<std::mutex> &lock, Seat &seat) noexcept;
     /// The same for any thread, and also when the seat's thread waits to write.
-    void interrupt(Seat &seat) noexcept;
+    void interrupt(std::unique_lock<std::mutex> &lock, Seat &seat) noexcept;
+
+    // What nobody waits for has no seat. The event loop reads for it.
+
+    /// Has the event loop read as soon as something arrives, if nobody else reads.
+    void listen() noexcept;
+    /// Does what a thread that waits does when it has heard nothing for too long.
+    void probe_for_others() noexcept;
+    /// When the other end last gave a sign.
+    Moment heard() const noexcept { return heard_; }
 
     struct Sending {
         Moment end = at_once; // until when to wait for the socket; a frame that has been begun goes out later
         Seat *seat = nullptr; // when it is done, the wait ends too
         bool sealed = false;  // carries a secret, and goes out sealed or not at all
         bool later = false;   // may wait for the next frame, for flush(), or for a moment
+        bool waits_for_nobody = false; // goes out at once, or not at all when the socket is full
     };
     Sent send(std::span<const uint8_t> start, std::span<const uint8_t> body, const Sending &how);
     Sent send(FrameStart &start, std::span<const uint8_t> body, const Sending &how) {
@@ -140,6 +150,7 @@ protected:
     bool move_writing(Milliseconds silence);
 
     std::mutex mutex_;
+    std::atomic<int> unattended_{0}; // how many wait for something without a seat; changes under the lock
 
 private:
     void ready(bool writable) override;
@@ -148,13 +159,14 @@ private:
 
     // Reading.
     void read(Seat &seat, Moment end);
+    SocketWait wait_for_socket(int descriptor, short events, Moment end, Seat &seat) noexcept;
     bool receive(bool linger = false);
     bool handle_frames(FrameReader &frames, bool sealed);
     bool unseal(const Frame &frame);
     bool move_reading();
     bool probe_peer();
     bool give_role() noexcept;
-    void pass_role() noexcept;
+    void pass_role(const Seat &seat) noexcept;
     void take_out(Seat &seat) noexcept;
 
     // Writing.
@@ -178,10 +190,11 @@ private:
     Seat *reader_ = nullptr; // who has the read role; nullptr: the event loop watches
     Seat loop_seat_;         // stands for the event loop while it reads
     std::vector<Seat *> waiting_;
-    FrameReader frames_; // this and the next four belong to the reader
+    FrameReader frames_; // this and the next six belong to the reader
     FrameReader sealed_frames_;
-    bool unread_ = false;   // the stream may have more without the socket telling
-    Moment heard_;          // when the peer last gave a sign
+    bool unread_ = false; // the stream may have more without the socket telling
+    bool slow_ = false;   // who read last had to wait for long
+    std::atomic<Moment> heard_;
     Moment probed_ = never; // when it was asked for one since then
     uint64_t taken_ = 0;    // Stream::taken() at that moment
 

@@ -23,7 +23,7 @@ Descriptor::~Descriptor() {
 }
 
 void Interrupt::prepare() noexcept {
-    if (!descriptor_) descriptor_ = Descriptor(::eventfd(0, EFD_CLOEXEC | EFD_NONBLOCK));
+    if (!descriptor_) descriptor_ = Descriptor(::eventfd(raised_ ? 1 : 0, EFD_CLOEXEC | EFD_NONBLOCK));
 }
 
 void Interrupt::raise() noexcept {

@@ -40,6 +40,8 @@ class Interrupt {
 public:
     /// Makes it usable; to be called before a wait. Without descriptors left, waits look around every 100 ms.
     void prepare() noexcept;
+    /// Nobody waits with it for now.
+    void release() noexcept { descriptor_ = Descriptor(); }
     void raise() noexcept;
     void clear() noexcept;
     int descriptor() const noexcept { return descriptor_.get(); }

@@ -8,6 +8,9 @@
 // lies on the stack of the thread that runs the work and is gone when nb_run returns; others who wait for it learn
 // of the end, but not of the result.
 //
+// A remote call on a caller's ticket has no thread. Who waits for the end of the ticket waits for the call's reply
+// first, and so reads for itself.
+//
 // Locks. The registry consists of shards with a lock each, which guards everything in the shard's tickets. Ids are
 // handed to threads in blocks, and a block lies in one shard, so that a thread that makes one call after another
 // finds its lock free and its memory in its cache. A thread never holds two of these locks, and none while it
@@ -24,7 +27,7 @@
 // registry, and what the forking thread was in the middle of finds its tickets gone.
 #include "platform/ticket.h"
 
-#include "platform/handle.h"
+#include "platform/client_end.h"
 #include "platform/thread.h"
 #include "platform/trace.h"
 
@@ -33,6 +36,7 @@
 #include <atomic>
 #include <memory>
 #include <new>
+#include <optional>
 #include <pthread.h>
 #include <thread>
 #include <utility>
@@ -136,7 +140,9 @@ struct Ticket : TicketLink {
         for (TicketLink *waiter = waiters; waiter; waiter = waiter->next)
             static_cast<Waiter *>(waiter)->signal.notify_one();
     }
-    void notify_of_progress() noexcept {
+    void progress(float now, int32_t count_increment) noexcept {
+        percent = now;
+        count = static_cast<int32_t>(static_cast<uint32_t>(count) + static_cast<uint32_t>(count_increment));
         for (TicketLink *waiter = waiters; waiter; waiter = waiter->next)
             if (static_cast<Waiter *>(waiter)->for_progress) static_cast<Waiter *>(waiter)->signal.notify_one();
     }
@@ -147,9 +153,12 @@ struct Ticket : TicketLink {
     Work work;
     const char *name;
     bool on_stack;
+    int32_t uid = 0;   // the connection and the number of the remote call that runs without a thread
+    uint32_t call = 0; // 0: none
 
     bool returned = false;
     bool calling = false;
+    bool left = false;      // a worker will call the callbacks
     std::thread::id caller; // runs the callback
     bool abandoned = false;
     bool canceled = false;
@@ -239,7 +248,8 @@ public:
     /// Whether the calling thread holds up the end, so that a wait for it would never return.
     bool held_up() const noexcept { return !ticket_->returned && TicketScope::has(id_); }
     void wait_for_end() noexcept {
-        wait(never, [](Ticket &ticket) { return ticket.over(); });
+        if (ticket_->call != 0) pause([uid = ticket_->uid, call = ticket_->call] { attend_call(uid, call); });
+        if (ticket_) wait(never, [](Ticket &ticket) { return ticket.over(); });
     }
 
     /// Notes a cancel in one of the ticket's marks and wakes whoever waits for it. Hooks that are set from now on
@@ -257,18 +267,24 @@ public:
             hook.running_ = false;
             shard_.hook_returned.notify_all();
         }
+        if (ticket_ && ticket_->call != 0)
+            pause([uid = ticket_->uid, call = ticket_->call] { cancel_call(uid, call); });
     }
 
     /// Calls the callbacks that are due, one after another. A thread that is at it already goes on with them.
-    void call_callbacks() noexcept {
+    /// `worker`: the thread works for nobody yet, and does for the ticket as long as that runs.
+    void call_callbacks(bool worker = false) noexcept {
         if (ticket_->calling) return;
+        ticket_->left = false;
         while (Callback *due = ticket_->due()) {
             due->percent = ticket_->percent;
             due->count = ticket_->count;
             due->last = ticket_->returned;
             ticket_->calling = true;
             ticket_->caller = std::this_thread::get_id();
-            pause([callback = *due] {
+            pause([this, callback = *due, works = worker && !ticket_->returned] {
+                std::optional<TicketScope> scope;
+                if (works) scope.emplace(id_);
                 try {
                     callback.function(callback.state);
                 } catch (...) { // from the program; the call goes on
@@ -281,11 +297,18 @@ public:
         if (ticket_->returned && ticket_->abandoned) remove();
     }
 
+    /// The same on a worker.
+    void leave_callbacks() noexcept;
+
     void finish(int32_t result) noexcept {
+        end(result);
+        call_callbacks();
+    }
+    void end(int32_t result) noexcept {
         ticket_->result = result;
         ticket_->returned = true;
+        ticket_->call = 0;
         ticket_->notify();
-        call_callbacks();
     }
 
     /// No callback of the ticket starts any more, and it goes once it has settled.
@@ -318,6 +341,63 @@ private:
     std::unique_lock<std::mutex> lock_;
     Ticket *ticket_;
 };
+
+namespace {
+
+/// Has a worker call the callbacks of a ticket. false when there is none to be had.
+bool call_on_worker(int32_t id) noexcept {
+    try {
+        run_on_pool([id] {
+            HeldTicket ticket(id);
+            if (ticket) ticket.call_callbacks(true);
+        });
+        return true;
+    } catch (...) { // no memory, or no more threads
+        return false;
+    }
+}
+
+/// Tries again, after a moment, to find workers for callbacks that have been left.
+class Retry : public Watched {
+public:
+    static void later() noexcept {
+        try {
+            static const auto retry = std::make_shared<Retry>();
+            EventLoop::instance().attend(retry);
+        } catch (...) { // then it is up to whoever asks for the ticket next
+        }
+    }
+
+private:
+    void ready(bool) override {}
+    void forsake() noexcept override {}
+    bool settle() override {
+        bool all = true;
+        for (Shard &shard : shards())
+            for (size_t i = 0; i < block_size; ++i)
+                if (int32_t id = left_in(shard, i); id != -1) all = call_on_worker(id) && all;
+        return all;
+    }
+    static int32_t left_in(Shard &shard, size_t place) noexcept {
+        const std::lock_guard lock(shard.mutex);
+        for (const TicketLink *link = shard.tickets[place]; link; link = link->next)
+            if (static_cast<const Ticket *>(link)->left) return static_cast<const Ticket *>(link)->id;
+        return -1;
+    }
+};
+
+} // namespace
+
+void HeldTicket::leave_callbacks() noexcept {
+    if (!ticket_->due()) {
+        if (ticket_->returned && ticket_->abandoned && !ticket_->calling) remove();
+        return;
+    }
+    if (ticket_->calling || std::exchange(ticket_->left, true)) return;
+    pause([id = id_] {
+        if (!call_on_worker(id)) Retry::later();
+    });
+}
 
 // ---- Cancels that reach further than the ticket
 
@@ -417,22 +497,75 @@ void serve(const Ticket &ticket) noexcept {
 
 // ---- Starting and ending
 
-int32_t trpc_nb_spawn2(TanvoroNBTicket *record, Work work, const char *name) {
+namespace {
+
+/// Runs the ticket's work on a worker. false when there is none to be had.
+bool serve_on_worker(const Ticket &ticket) noexcept {
+    try {
+        run_on_pool([&ticket] { serve(ticket); });
+        return true;
+    } catch (...) { // no memory, or no more threads
+        return false;
+    }
+}
+
+/// Makes a ticket for the record: 0 or a TanvoroResult.
+int32_t make_ticket(TanvoroNBTicket *record, const Work &work, const char *name, Ticket *&ticket) noexcept {
     {
         const HeldTicket former(record);
         if (former && former->record == record && !former->abandoned) return TANVORO_RESULT_CANNOT_REUSE_NBTICKET;
     }
-    auto *ticket = new (std::nothrow) Ticket(record, work, name, false);
-    if (!ticket) return TANVORO_RESULT_OUT_OF_MEMORY;
+    ticket = new (std::nothrow) Ticket(record, work, name, false);
+    return ticket ? 0 : TANVORO_RESULT_OUT_OF_MEMORY;
+}
+
+} // namespace
+
+int32_t trpc_nb_spawn2(TanvoroNBTicket *record, Work work, const char *name) {
+    Ticket *ticket;
+    if (const int32_t failure = make_ticket(record, work, name, ticket)) return failure;
     const int32_t former_id = std::exchange(record->ticket_id, enter(*ticket));
-    try {
-        run_on_pool([ticket] { serve(*ticket); });
-        return 0;
-    } catch (...) { // no memory, or no more threads to be had
-        HeldTicket(record).remove();
-        record->ticket_id = former_id;
-        return TANVORO_RESULT_OUT_OF_MEMORY;
+    if (serve_on_worker(*ticket)) return 0;
+    HeldTicket(record).remove();
+    record->ticket_id = former_id;
+    return TANVORO_RESULT_OUT_OF_MEMORY;
+}
+
+int32_t nb_begin(TanvoroNBTicket *record, const char *name) {
+    Ticket *ticket;
+    if (const int32_t failure = make_ticket(record, {nullptr, nullptr, true}, name, ticket)) return failure;
+    record->ticket_id = enter(*ticket);
+    return 0;
+}
+
+void nb_follow(int32_t ticket_id, int32_t uid, uint32_t call) noexcept {
+    {
+        const HeldTicket ticket(ticket_id);
+        if (!ticket || ticket->returned) return;
+        ticket->uid = uid;
+        ticket->call = call;
+        if (!ticket->canceled) return;
     }
+    cancel_call(uid, call);
+}
+
+void nb_end(int32_t ticket_id, int32_t result) noexcept {
+    HeldTicket ticket(ticket_id);
+    if (!ticket) return; // the child of a fork has none
+    ticket.end(result);
+    ticket.leave_callbacks();
+}
+
+bool nb_go_on(int32_t ticket_id, Work work) noexcept {
+    Ticket *going;
+    {
+        const HeldTicket ticket(ticket_id);
+        if (!ticket) return false;
+        ticket->work = work;
+        ticket->call = 0;
+        going = ticket.operator->();
+    }
+    return serve_on_worker(*going); // it stays as long as it runs
 }
 
 int32_t nb_run(TanvoroNBTicket *record, Work work, const char *name) {
@@ -500,12 +633,16 @@ int32_t nb_update_progress(TanvoroNBTicket *record, float percent, int32_t count
     if (!record) return nb_is_canceled(nullptr);
     HeldTicket ticket(record);
     if (!ticket) return no_such_ticket;
-    ticket->percent = percent;
-    ticket->count =
-        static_cast<int32_t>(static_cast<uint32_t>(ticket->count) + static_cast<uint32_t>(count_increment));
-    ticket->notify_of_progress();
+    ticket->progress(percent, count_increment);
     ticket.call_callbacks();
     return ticket && ticket->is_canceled();
+}
+
+void nb_report(int32_t ticket_id, float percent, int32_t count_increment) noexcept {
+    HeldTicket ticket(ticket_id);
+    if (!ticket || ticket->returned) return;
+    ticket->progress(percent, count_increment);
+    ticket.leave_callbacks();
 }
 
 int32_t nb_wait_for_progress(TanvoroNBTicket *record, float percent_increment, int32_t count_increment, int32_t) {

@@ -30,6 +30,21 @@ struct Work {
 /// was neither released nor abandoned; TANVORO_RESULT_OUT_OF_MEMORY when there is no thread to be had.
 TANVORO_CORE_API int32_t trpc_nb_spawn2(TanvoroNBTicket *ticket, Work work, const char *name);
 
+// A remote call needs no thread while its server works: it begins on a ticket of its own kind, and whoever learns
+// of its end ends the ticket.
+
+/// Begins a ticket that no thread works for. Answers like trpc_nb_spawn2; the record receives the ticket_id.
+TANVORO_CORE_API int32_t nb_begin(TanvoroNBTicket *ticket, const char *name);
+/// The remote call of a connection that the ticket runs from now on: a wait for the ticket waits for it, a cancel
+/// reaches it.
+TANVORO_CORE_API void nb_follow(int32_t ticket_id, int32_t uid, uint32_t call) noexcept;
+/// Ends the ticket. Like nb_report, for threads that must not wait: callbacks run on a worker.
+TANVORO_CORE_API void nb_end(int32_t ticket_id, int32_t result) noexcept;
+TANVORO_CORE_API void nb_report(int32_t ticket_id, float percent, int32_t count_increment) noexcept;
+/// Has a worker go on for the ticket, because something has to be waited for. False when there is no thread to be
+/// had.
+TANVORO_CORE_API bool nb_go_on(int32_t ticket_id, Work work) noexcept;
+
 /// Runs the work on the calling thread, on a ticket of its own that lives as long, and returns its result. The
 /// ticket works for the one that the thread worked for before: a cancel of that one reaches it.
 TANVORO_CORE_API int32_t nb_run(TanvoroNBTicket *ticket, Work work, const char *name);
