@@ -6,9 +6,20 @@
 #include <netinet/tcp.h>
 #include <poll.h>
 #include <sys/socket.h>
+#include <sys/syscall.h>
 #include <system_error>
 #include <unistd.h>
 #include <vector>
+
+/// Every socket of this program, the library's included. Congestion control that estimates the bandwidth finds
+/// another one on each connection within the machine, and would be what is measured.
+extern "C" int socket(int domain, int type, int protocol) noexcept {
+    const auto descriptor = static_cast<int>(::syscall(SYS_socket, domain, type, protocol));
+    constexpr char control[] = "reno";
+    if (descriptor >= 0 && domain == AF_INET)
+        ::setsockopt(descriptor, IPPROTO_TCP, TCP_CONGESTION, control, sizeof control - 1);
+    return descriptor;
+}
 
 namespace tanvoro::bench {
 

@@ -4,6 +4,7 @@
 #include "bench/measurements.h"
 #include "bench/servers.h"
 
+#include <algorithm>
 #include <barrier>
 #include <list>
 #include <sys/resource.h>
@@ -54,6 +55,21 @@ double threaded(int threads, int times, Work work) {
     return watch.seconds();
 }
 
+/// The seconds that the work takes so many times.
+template <class Work>
+double seconds_for(int times, Work work) {
+    const Stopwatch watch;
+    for (int i = 0; i < times; ++i) work();
+    return watch.seconds();
+}
+
+/// How often this process had to wait or was interrupted.
+long switches() {
+    rusage usage;
+    ::getrusage(RUSAGE_SELF, &usage);
+    return usage.ru_nvcsw + usage.ru_nivcsw;
+}
+
 } // namespace
 
 void measure_call(const Setting &setting) {
@@ -63,35 +79,38 @@ void measure_call(const Setting &setting) {
     BareAsker baseline(echo.port(), exchange);
     Client client(setting.server_port);
     Session session(client, JOBM_openSession, JOBM_closeSession);
-    const double ratio = times_as_long(
-        setting.quick ? 50 : 500,
-        [&] {
-            const Stopwatch watch;
-            for (int i = 0; i < calls; ++i) ask(session);
-            return watch.seconds();
-        },
-        [&] {
-            const Stopwatch watch;
-            for (int i = 0; i < calls; ++i) baseline.ask();
-            return watch.seconds();
-        });
-    print_at_most("Time of a call, against the bare round trip", ratio, 1.2);
+    const Comparison times = compare(
+        setting.quick ? 50 : 500, [&] { return seconds_for(calls, [&] { ask(session); }); },
+        [&] { return seconds_for(calls, [&] { baseline.ask(); }); });
+    print_at_most("Time of a call, against the bare round trip", times.ratio(), 1.15);
+    print_figure("What a call takes beyond it, in microseconds", (times.library - times.baseline) / calls * 1e6);
 }
 
 void measure_threads(const Setting &setting) {
     constexpr int threads = 8;
     constexpr int calls = 500;
     const Exchange exchange = recorded_ask(setting.server_port);
-    const EchoServer echo(threads, exchange.request.size(), exchange.reply);
+    const EchoServer shared(threads, exchange.request.size(), exchange.reply);
+    std::list<EchoServer> own;
     std::list<BareAsker> baseline;
-    std::vector<BareAsker *> by_thread;
-    for (int i = 0; i < threads; ++i) by_thread.push_back(&baseline.emplace_back(echo.port(), exchange));
+    std::vector<BareAsker *> of_shared, of_own;
+    for (int i = 0; i < threads; ++i) {
+        of_shared.push_back(&baseline.emplace_back(shared.port(), exchange));
+        own.emplace_back(1, exchange.request.size(), exchange.reply, true);
+        of_own.push_back(&baseline.emplace_back(own.back().port(), exchange));
+    }
     Client client(setting.server_port);
     Session session(client, JOBM_openSession, JOBM_closeSession);
-    const double ratio = times_as_long(
-        setting.quick ? 10 : 60, [&] { return threaded(threads, calls, [&](int) { ask(session); }); },
-        [&] { return threaded(threads, calls, [&](int thread) { by_thread[thread]->ask(); }); });
-    print_at_least("Calls a second of 8 threads, against 8 bare clients", 1 / ratio, 0.7);
+    const auto measure = [&](const std::vector<BareAsker *> &askers) {
+        return 1 / compare(
+                       setting.quick ? 10 : 60,
+                       [&] { return threaded(threads, calls, [&](int) { ask(session); }); },
+                       [&] { return threaded(threads, calls, [&](int thread) { askers[thread]->ask(); }); })
+                       .ratio();
+    };
+    print_at_least("Calls a second of 8 threads, against 8 bare clients of one server thread", measure(of_shared),
+                   0.7);
+    print_figure("The same against 8 bare clients that have a server thread each", measure(of_own));
 }
 
 void measure_allocations(const Setting &setting) {
@@ -115,41 +134,74 @@ void measure_idle(const Setting &setting) {
     print_at_most("Memory of an idle connection, in KiB", (resident_memory() - before) / number, 100);
 
     std::this_thread::sleep_for(100ms);
-    const auto switches = [] {
-        rusage usage;
-        ::getrusage(RUSAGE_SELF, &usage);
-        return usage.ru_nvcsw + usage.ru_nivcsw;
-    };
     const long start = switches();
     std::this_thread::sleep_for(2s);
     print_at_most("Wake-ups of 100 idle connections in 2 seconds", static_cast<double>(switches() - start - 1), 0);
 }
 
-void measure_tickets(const Setting &setting) {
-    constexpr int number = 1000;
+void measure_wake_ups(const Setting &setting) {
+    constexpr int calls = 100;
     Client client(setting.server_port);
     Session session(client, JOBM_openSession, JOBM_closeSession);
+    int32_t jobs;
+    const auto wait = [&] { require(JOBM_getNumJobs(session, &jobs, nullptr)); };
+    for (int i = 0; i < 3; ++i) wait();
+    const long before = switches();
+    for (int i = 0; i < calls; ++i) wait();
+    print_at_most("Wake-ups of a call that is answered after 5 milliseconds",
+                  static_cast<double>(switches() - before) / calls, 1.1);
+}
+
+void measure_tickets(const Setting &setting) {
+    constexpr int calls = 100;
+    constexpr int number = 10000;
+    Client client(setting.server_port);
+    Session session(client, JOBM_openSession, JOBM_closeSession);
+    const auto ask_on_ticket = [&] {
+        TanvoroNBTicket ticket;
+        NB_zero(&ticket);
+        char *title;
+        require(JOBM_getJobAttribute(session, "100001", "title", &title, &ticket));
+        TanvoroResult result;
+        require(NB_blockAndCheck(&ticket, &result));
+        require(result);
+        require(NB_destroy(&ticket));
+        tanvoro_free(title);
+    };
+    const Comparison alone = compare(
+        setting.quick ? 50 : 500, [&] { return seconds_for(calls, ask_on_ticket); },
+        [&] { return seconds_for(calls, [&] { ask(session); }); });
+    print_at_most("Start on a ticket, wait and destroy, against the call without one", alone.ratio(), 1.4);
+
     struct Call {
         TanvoroNBTicket ticket;
         int32_t pages;
     };
-    std::list<Call> calls(number);
-    for (Call &call : calls) {
+    std::list<Call> in_flight(number);
+    for (Call &call : in_flight) {
         NB_zero(&call.ticket);
         require(JOBM_getNumPages(session, "100001", &call.pages, &call.ticket));
     }
-    int in_flight = 0;
-    for (Call &call : calls) {
+    print_at_most("Threads while 10,000 calls run on one connection", threads(), 20);
+    std::vector<double> further, further_on_ticket;
+    for (int i = 0; i < 20; ++i) {
+        further.push_back(seconds_for(calls, [&] { ask(session); }));
+        further_on_ticket.push_back(seconds_for(calls, ask_on_ticket));
+    }
+    const bool all = std::ranges::all_of(in_flight, [](Call &call) {
         TanvoroResult result;
         require(NB_checkTicket(&call.ticket, nullptr, nullptr, &result));
-        if (result == TANVORO_RESULT_PENDING) ++in_flight;
-    }
-    for (Call &call : calls) {
+        return result == TANVORO_RESULT_PENDING;
+    });
+    if (!all) throw std::runtime_error("calls have ended before the others were measured");
+    print_at_most("A further call, against one that is alone", lower_quartile(further) / alone.baseline, 1.5);
+    print_at_most("The same on a ticket", lower_quartile(further_on_ticket) / alone.library, 1.5);
+    for (Call &call : in_flight) {
         TanvoroResult result;
         require(NB_blockAndCheck(&call.ticket, &result));
         require(result);
+        require(NB_destroy(&call.ticket));
     }
-    print_at_least("Tickets in flight at once", in_flight, number);
 }
 
 } // namespace tanvoro::bench

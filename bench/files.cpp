@@ -121,27 +121,33 @@ public:
     /// Compares the throughput of a transfer and watches the library's memory. `confirm` is a call that the server
     /// answers once it has read everything before.
     template <class Library, class Baseline>
-    void compare(const Setting &setting, const std::string &what, const char *confirm, Library library,
-                 Baseline baseline) {
+    void compare(const Setting &setting, const std::string &what, double least, const char *confirm,
+                 Library library, Baseline baseline) {
         const Exchange confirmation = call(confirm);
-        double extra = 0;
-        const double ratio = times_as_long(
-            setting.quick ? 3 : 6,
+        double extra = 0, library_work = 0, baseline_work = 0;
+        const Comparison times = bench::compare(
+            setting.quick ? 6 : 32,
             [&] {
                 const ExtraMemory memory;
+                const double before = processor_seconds();
                 const Stopwatch watch;
                 library();
                 const double seconds = watch.seconds();
+                library_work += processor_seconds() - before;
                 extra = std::max(extra, memory.peak());
                 return seconds;
             },
             [&] {
+                const double before = processor_seconds();
                 const Stopwatch watch;
                 baseline();
                 socket_.exchange(confirmation);
-                return watch.seconds();
+                const double seconds = watch.seconds();
+                baseline_work += processor_seconds() - before;
+                return seconds;
             });
-        print_at_least("Throughput of " + what + ", against a bare loop", 1 / ratio, 0.7);
+        print_at_least("Throughput of " + what + ", against a bare loop", 1 / times.ratio(), least);
+        print_at_most("Processor time of it, against the bare loop", library_work / baseline_work, 1.4);
         print_at_most("Extra memory of it, in MiB", extra / 1024, 8);
     }
 
@@ -162,10 +168,10 @@ std::string make_file(const std::string &name, int64_t size) {
 } // namespace
 
 void measure_files(const Setting &setting) {
-    const TemporaryFolder folder(setting.file_size);
+    const TemporaryFolder folder(0);
     const std::string piece = make_file(folder.name("piece"), file_pieces.size);
     const std::string large = make_file(folder.name("large"), setting.file_size);
-    const std::string copy = folder.name("copy");
+    const std::string copy = "/dev/null"; // the disk is not what is measured
 
     const Recording recording(setting.server_port, FT_openSession, FT_closeSession,
                               [&](TanvoroSessionHandle *session) {
@@ -180,18 +186,18 @@ void measure_files(const Setting &setting) {
                    read = rivals.call("FT_read64");
 
     rivals.compare(
-        setting, "an upload, written", "FT_checkError",
+        setting, "an upload, written", 0.85, "FT_checkError",
         [&] { require(FT_putFile(rivals.session(), large.c_str(), uploaded_file, nullptr)); },
         [&] { send_file(rivals.socket(), large, file_pieces, written); });
     rivals.compare(
-        setting, "an upload, pushed", "FT_checkError",
+        setting, "an upload, pushed", 0.75, "FT_checkError",
         [&] {
             require(FT_pushFile(rivals.session(), large.c_str(), uploaded_file, nullptr));
             require(FT_checkError(rivals.session(), nullptr));
         },
         [&] { send_file(rivals.socket(), large, file_pieces, pushed); });
     rivals.compare(
-        setting, "a download", "FT_checkError",
+        setting, "a download", 0.85, "FT_checkError",
         [&] { require(FT_getFile(rivals.session(), remote_file, copy.c_str(), nullptr)); },
         [&] { receive_file(rivals.socket(), copy, setting.file_size, read); });
 }
@@ -201,7 +207,7 @@ void measure_print_data(const Setting &setting) {
     const std::string piece = make_file(folder.name("piece"), print_data_pieces.size);
     const std::string large = make_file(folder.name("large"), setting.file_size);
 
-    const auto compare = [&](int server_port, const std::string &what, const char *procedure) {
+    const auto compare = [&](int server_port, const std::string &what, const char *procedure, double least) {
         const auto send = [](TanvoroSessionHandle *session, const std::string &file) {
             require(DL_writeFile(session, file.c_str(), nullptr));
             require(DL_checkError(session, nullptr));
@@ -211,11 +217,11 @@ void measure_print_data(const Setting &setting) {
         Rivals rivals(server_port, open_print_data, DL_closeSession, recording);
         const Exchange sent = rivals.call(procedure);
         rivals.compare(
-            setting, what, "DL_checkError", [&] { send(rivals.session(), large); },
+            setting, what, least, "DL_checkError", [&] { send(rivals.session(), large); },
             [&] { send_file(rivals.socket(), large, print_data_pieces, sent); });
     };
-    compare(setting.old_server_port, "print data, written", "DL_writeBuffer");
-    compare(setting.server_port, "print data, pushed", "DL_pushBuffer");
+    compare(setting.old_server_port, "print data, written", "DL_writeBuffer", 0.85);
+    compare(setting.server_port, "print data, pushed", "DL_pushBuffer", 0.75);
 }
 
 } // namespace tanvoro::bench

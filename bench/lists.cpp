@@ -207,8 +207,8 @@ double heap_growth(auto &source) {
 }
 
 template <class List>
-void compare(const Setting &setting, const std::string &what, const char *procedure, Session::Open open,
-             Session::Close close) {
+void compare_reading(const Setting &setting, const std::string &what, const char *procedure, Session::Open open,
+                     Session::Close close) {
     keep_freed_memory();
     const Recording recording(setting.server_port, open, close,
                               [](TanvoroSessionHandle *session) { List().read(session); });
@@ -216,9 +216,10 @@ void compare(const Setting &setting, const std::string &what, const char *proced
     Session session(client, open, close);
     BareClient baseline(setting.server_port, recording.greeting(), recording.call(procedure).request);
     print_at_most("Time to read " + what + ", against bare code",
-                  times_as_long(
+                  compare(
                       setting.quick ? 20 : 60, [&] { return seconds_to_read<List>(session); },
-                      [&] { return seconds_to_read<List>(baseline); }),
+                      [&] { return seconds_to_read<List>(baseline); })
+                      .ratio(),
                   1.5);
     print_at_most("Memory of the result, against bare code",
                   heap_growth<List>(session) / heap_growth<List>(baseline), 1.1);
@@ -227,13 +228,13 @@ void compare(const Setting &setting, const std::string &what, const char *proced
 } // namespace
 
 void measure_attributes(const Setting &setting) {
-    compare<Keys>(setting, "2,000 attribute keys with 20 values", "ATTR_getAttributeKeysEx", ATTR_openSession,
-                  ATTR_closeSession);
+    compare_reading<Keys>(setting, "2,000 attribute keys with 20 values", "ATTR_getAttributeKeysEx",
+                          ATTR_openSession, ATTR_closeSession);
 }
 
 void measure_jobs(const Setting &setting) {
-    compare<JobList>(setting, "10,000 jobs with 20 attributes", "JOBM_getJobListWithSelectedAttributes",
-                     JOBM_openSession, JOBM_closeSession);
+    compare_reading<JobList>(setting, "10,000 jobs with 20 attributes", "JOBM_getJobListWithSelectedAttributes",
+                             JOBM_openSession, JOBM_closeSession);
 }
 
 } // namespace tanvoro::bench

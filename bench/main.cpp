@@ -20,15 +20,22 @@ struct Measurement {
 };
 
 constexpr Measurement measurements[] = {
-    {"call", measure_call},       {"threads", measure_threads}, {"allocations", measure_allocations},
-    {"idle", measure_idle},       {"tickets", measure_tickets}, {"attributes", measure_attributes},
-    {"jobs", measure_jobs},       {"files", measure_files},     {"print-data", measure_print_data},
+    {"call", measure_call},
+    {"threads", measure_threads},
+    {"allocations", measure_allocations},
+    {"idle", measure_idle},
+    {"wake-ups", measure_wake_ups},
+    {"tickets", measure_tickets},
+    {"attributes", measure_attributes},
+    {"jobs", measure_jobs},
+    {"files", measure_files},
+    {"print-data", measure_print_data},
     {"strings", measure_strings},
 };
 
 int usage() {
     std::fprintf(stderr, "usage: bench [--quick] [MEASUREMENT]...\n"
-                         "  --quick   fewer rounds and files of 64 MiB in place of 1 GiB\n"
+                         "  --quick   fewer rounds\n"
                          "Measurements, all of them by default:");
     for (const Measurement &measurement : measurements) std::fprintf(stderr, " %s", measurement.name);
     std::fprintf(stderr, "\n");
@@ -36,7 +43,7 @@ int usage() {
 }
 
 void run(const std::vector<std::string> &names, bool quick) {
-    Setting setting{.file_size = int64_t{quick ? 64 : 1024} << 20, .quick = quick};
+    Setting setting{.file_size = int64_t{32} << 20, .quick = quick}; // a full run moves 1 GiB
     const PrintServer server(setting.file_size);
     setting.server_port = server.port();
     setting.old_server_port = server.old_port();

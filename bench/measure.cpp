@@ -6,6 +6,7 @@
 #include <fstream>
 #include <malloc.h>
 #include <stdexcept>
+#include <sys/resource.h>
 
 // ---- The heap. These take the place of the allocator's functions for the whole program, the library included.
 
@@ -89,6 +90,19 @@ double resident_memory() {
     return process_status("VmRSS");
 }
 
+int threads() {
+    return static_cast<int>(process_status("Threads"));
+}
+
+double processor_seconds() {
+    rusage usage;
+    ::getrusage(RUSAGE_SELF, &usage);
+    const auto seconds = [](const timeval &time) {
+        return static_cast<double>(time.tv_sec) + static_cast<double>(time.tv_usec) / 1e6;
+    };
+    return seconds(usage.ru_utime) + seconds(usage.ru_stime);
+}
+
 ExtraMemory::ExtraMemory() {
     ::malloc_trim(0);
     std::ofstream("/proc/self/clear_refs") << "5"; // forgets the peak
@@ -115,6 +129,11 @@ void print(const std::string &what, double figure, const char *relation, double 
 }
 
 } // namespace
+
+void print_figure(const std::string &what, double figure) {
+    std::printf("%-68s %7g\n", what.c_str(), std::round(figure * 100) / 100);
+    std::fflush(stdout);
+}
 
 void print_at_most(const std::string &what, double figure, double limit) {
     print(what, figure, "at most", limit, figure <= limit);

@@ -24,10 +24,17 @@ inline double lower_quartile(std::vector<double> times) {
     return *place;
 }
 
-/// Runs the library and the baseline by turns, in rounds, and gives how many times as long the library takes. Both
-/// return the seconds that count. The first round only warms up.
+/// The seconds that the library and the baseline take.
+struct Comparison {
+    double library;
+    double baseline;
+    double ratio() const noexcept { return library / baseline; }
+};
+
+/// Runs the library and the baseline by turns, in rounds. Both return the seconds that count. The first round only
+/// warms up.
 template <class Library, class Baseline>
-double times_as_long(int rounds, Library library, Baseline baseline) {
+Comparison compare(int rounds, Library library, Baseline baseline) {
     std::vector<double> library_times, baseline_times;
     for (int round = 0; round <= rounds; ++round) {
         const bool library_first = round % 2 == 0;
@@ -38,12 +45,17 @@ double times_as_long(int rounds, Library library, Baseline baseline) {
         library_times.push_back(library_time);
         baseline_times.push_back(baseline_time);
     }
-    return lower_quartile(std::move(library_times)) / lower_quartile(std::move(baseline_times));
+    return {lower_quartile(std::move(library_times)), lower_quartile(std::move(baseline_times))};
 }
+
+/// The processor time of this process so far, in seconds.
+double processor_seconds();
 
 /// Prints a line of the table: a figure that should be at most, or at least, so large.
 void print_at_most(const std::string &what, double figure, double limit);
 void print_at_least(const std::string &what, double figure, double limit);
+/// Prints a figure that has no limit.
+void print_figure(const std::string &what, double figure);
 
 /// Has the allocator keep what is freed, so that nobody has to wait for pages that somebody else has given back.
 void keep_freed_memory();
@@ -58,6 +70,7 @@ private:
     double before_;
 };
 double resident_memory(); // in KiB
+int threads();
 
 /// Watches the heap while it lives, in all threads.
 class HeapWatch {

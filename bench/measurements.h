@@ -16,6 +16,7 @@ void measure_call(const Setting &setting);
 void measure_threads(const Setting &setting);
 void measure_allocations(const Setting &setting);
 void measure_idle(const Setting &setting);
+void measure_wake_ups(const Setting &setting);
 void measure_tickets(const Setting &setting);
 void measure_attributes(const Setting &setting);
 void measure_jobs(const Setting &setting);

@@ -20,9 +20,11 @@ namespace tanvoro::bench {
 
 namespace {
 
+enum class Processors { Servers, Clients, Any };
+
 /// Keeps the servers on one processor and this process on the others. Where the system happens to put two threads
 /// that wake each other makes a greater difference than everything that is measured here.
-void take_processors(bool server) {
+void take_processors(Processors which) {
     static const cpu_set_t all = [] {
         cpu_set_t allowed;
         CPU_ZERO(&allowed);
@@ -34,18 +36,19 @@ void take_processors(bool server) {
     if (CPU_COUNT(&all) < 2) return;
     cpu_set_t own = all;
     CPU_CLR(last, &own);
-    if (server) CPU_XOR(&own, &own, &all);
+    if (which == Processors::Servers) CPU_XOR(&own, &own, &all);
+    if (which == Processors::Any) own = all;
     ::sched_setaffinity(0, sizeof own, &own);
 }
 
 /// The child's process number in the parent, 0 in the child.
-pid_t begin_process() {
-    take_processors(false);
+pid_t begin_process(Processors which = Processors::Servers) {
+    take_processors(Processors::Clients);
     const pid_t parent = ::getpid();
     const pid_t child = ::fork();
     if (child < 0) throw std::system_error(errno, std::generic_category(), "fork");
     if (child == 0) {
-        take_processors(true);
+        take_processors(which);
         // Each connection's thread has an arena of its own, and by default some arenas give their memory back after
         // every large reply. The client that such a thread serves would seem half as fast as the other.
         ::mallopt(M_MMAP_THRESHOLD, 16 << 20);
@@ -107,7 +110,8 @@ struct Ports {
     }
     prepare(server, {"JOBM_getJobAttribute", "JOBM_getJobListWithSelectedAttributes", "ATTR_getAttributeKeysEx",
                      "FT_write64", "FT_pushBuffer64", "LOCL_getString"});
-    server.answer(slow_procedure, {.delay = std::chrono::seconds(1)});
+    server.answer(sluggish_procedure, {.delay = sluggish_time});
+    server.answer(slow_procedure, {.delay = slow_time});
     old_server.answer("DL_query_api_version", {.serve = outputs("major_version", 1, "minor_version", 4)});
 
     const Ports ports = {server.port(), old_server.port()};
@@ -161,10 +165,10 @@ PrintServer::PrintServer(int64_t file_size) {
     if (!works) throw std::runtime_error("the print server did not start");
 }
 
-EchoServer::EchoServer(int clients, size_t request_size, const std::string &reply) {
+EchoServer::EchoServer(int clients, size_t request_size, const std::string &reply, bool any_processor) {
     const BareListener listener;
     port_ = listener.port();
-    process_ = begin_process();
+    process_ = begin_process(any_processor ? Processors::Any : Processors::Servers);
     if (process_ != 0) return;
     // The other threads are not here. Nothing below waits for them.
     std::vector<BareSocket> accepted;

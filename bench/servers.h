@@ -1,6 +1,7 @@
 // The servers that the measurements talk to, each a process of its own.
 #pragma once
 
+#include <chrono>
 #include <cstdint>
 #include <string>
 #include <sys/types.h>
@@ -19,8 +20,11 @@ inline constexpr int32_t key_device = 1;
 inline constexpr char key_scope[] = "bench";
 inline constexpr char remote_file[] = "/harddisk0/file";
 
-/// Calls of this procedure get their answer after a second.
+/// Calls of these procedures get their answer late.
 inline constexpr char slow_procedure[] = "JOBM_getNumPages";
+inline constexpr std::chrono::seconds slow_time{2};
+inline constexpr char sluggish_procedure[] = "JOBM_getNumJobs";
+inline constexpr std::chrono::milliseconds sluggish_time{5};
 
 /// A child process that serves as long as this object lives and this process runs.
 class ServerProcess {
@@ -48,10 +52,11 @@ private:
     int old_port_ = 0;
 };
 
-/// One thread that sends the same reply for each request of its clients.
+/// One thread that sends the same reply for each request of its clients. It shares the servers' processor, or runs
+/// on any.
 class EchoServer : public ServerProcess {
 public:
-    EchoServer(int clients, size_t request_size, const std::string &reply);
+    EchoServer(int clients, size_t request_size, const std::string &reply, bool any_processor = false);
 };
 
 } // namespace tanvoro::bench

@@ -29,9 +29,10 @@ void measure_strings(const Setting &setting) {
     Session cached(client, open, LOCL_closeSession), asking(client, open, LOCL_closeSession);
     require(LOCL_cacheStrings(cached, nullptr));
     print_at_most("Time of a cached string's look-up, against one over the wire",
-                  times_as_long(
+                  compare(
                       setting.quick ? 50 : 500, [&] { return seconds_to_look_up(cached); },
-                      [&] { return seconds_to_look_up(asking); }),
+                      [&] { return seconds_to_look_up(asking); })
+                      .ratio(),
                   0.1);
 }
 

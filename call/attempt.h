@@ -26,7 +26,8 @@ inline bool is_remote_call(const Function &function) noexcept {
 /// Sends the request. 0: `started` learns of the end. call_must_wait: it has to be made by attempt(). Otherwise the
 /// call has ended with that result.
 int32_t begin_attempt(const Function &function, const Slot *arguments, StartedCall &started);
-/// What the call has come to, after trpc_call's status and reply.
-Outcome end_attempt(const Function &function, const Slot *arguments, int32_t status, Buffer &reply);
+/// What the call has come to, after trpc_call's status and reply. The end of that may have landed elsewhere.
+Outcome end_attempt(const Function &function, const Slot *arguments, int32_t status, Buffer &reply,
+                    std::span<const uint8_t> landed = {});
 
 } // namespace tanvoro

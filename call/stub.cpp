@@ -61,6 +61,7 @@ const char *fingerprint_for(const TanvoroServerHandle *server, const Procedure &
 /// A call's request, or the result with which the call ends without one.
 struct Question {
     Request request;
+    LeftOut left_out;
     const char *fingerprint;
     int32_t result = TANVORO_RESULT_OK;
 
@@ -68,7 +69,7 @@ struct Question {
         : request(exchanges_secret(procedure.parameters)), fingerprint(fingerprint_for(server, procedure)) {
         if (!fingerprint)
             result = TANVORO_RESULT_FUNCTION_NOT_COMPATIBLE;
-        else if (const int32_t code = trpc_client_trpc_sprintf(request, procedure.parameters, arguments))
+        else if (const int32_t code = trpc_client_trpc_sprintf(request, procedure.parameters, arguments, &left_out))
             result = tanvoro_client_trpc_map_return_codes(code, nullptr, procedure.name);
     }
 
@@ -76,6 +77,7 @@ struct Question {
         const TanvoroServerHandleExtension *extension = tanvoro_get_tshx(server);
         return {.name = procedure.name,
                 .request = request.bytes(),
+                .left_out = left_out,
                 .major = procedure.family->major,
                 .minor = procedure.family->minor,
                 .idle_timeout_seconds = extension ? extension->idle_timeout_secs.load() : 0,
@@ -97,10 +99,13 @@ Outcome call_remote(const Function &function, const Slot *arguments) {
     RemoteCall call = question.call(procedure, server, ticket);
     call.timeout_seconds = LimitedCalls::time_limit(server);
     call.sent = LimitedCalls::place_for_sent();
+    call.landing = landing_of(procedure, arguments);
+    size_t landed = 0;
+    call.landed = &landed;
     if (function.once) do_not_repeat();
     Buffer reply;
     const int32_t status = trpc_call(read_shared(server->uid), call, reply);
-    return end_attempt(function, arguments, status, reply);
+    return end_attempt(function, arguments, status, reply, call.landing.room.first(landed));
 }
 
 /// Makes the remote call behind a function that has another name or leaves out the user name and password, which
@@ -165,14 +170,15 @@ int32_t begin_attempt(const Function &function, const Slot *arguments, StartedCa
     return status < 0 ? tanvoro_client_trpc_map_return_codes(status, server, procedure.name) : status;
 }
 
-Outcome end_attempt(const Function &function, const Slot *arguments, int32_t status, Buffer &reply) {
+Outcome end_attempt(const Function &function, const Slot *arguments, int32_t status, Buffer &reply,
+                    std::span<const uint8_t> landed) {
     const Procedure &procedure = *function.procedure;
     TanvoroServerHandle *server = server_of(function, arguments);
     if (exchanges_secret(procedure.parameters)) reply.keep_secret();
     int32_t result = TANVORO_RESULT_OK;
     if (status >= 0) bind_session(procedure.parameters, arguments, server);
     if (status >= 0 && !procedure.one_way)
-        status = trpc_client_trpc_sscanf(reply.bytes(), procedure, &result, arguments);
+        status = trpc_client_trpc_sscanf(reply.bytes(), procedure, &result, arguments, landed);
     if (status < 0) return failed(tanvoro_client_trpc_map_return_codes(status, server, procedure.name));
     return {slot(result), true};
 }

@@ -31,6 +31,7 @@ struct ClientEnd::Call : Link::Seat {
     bool canceled = false;
     int32_t status = 0;
     Buffer reply;
+    size_t landed = 0;       // bytes of the reply that lie where it could land
     bool progressed = false; // the server has reported progress, which the thread passes on to its ticket
     float percent = 0;
     int32_t count = 0;
@@ -76,6 +77,7 @@ ClientEnd::Call &ClientEnd::sit(Milliseconds silence, bool answered) {
     call.canceled = false;
     call.silence = silence;
     call.since = clock_now();
+    call.landing = {};
     prepare(call, answered);
     return call;
 }
@@ -93,7 +95,7 @@ void ClientEnd::prepare(Call &call, bool answered) noexcept {
     forget(call);
     if (++last_id_ == 0) ++last_id_;
     if (answered) {
-        call.id = last_id_;
+        call.id = call.landing.id = last_id_;
         add(call);
     }
     call.done = call.canceled;
@@ -133,7 +135,7 @@ void ClientEnd::forget(Call &call) noexcept {
 
 /// A frame that a thread sends, and what it does about the answer.
 struct ClientEnd::Exchange {
-    std::span<const uint8_t> body = {};
+    Body body = {};
     Moment end = never;
     bool answered = true; // the server sends a reply
     bool sealed = false;
@@ -152,27 +154,32 @@ FrameStart start_of(const RemoteCall &call, uint32_t id) noexcept {
 } // namespace
 
 int32_t ClientEnd::call(const RemoteCall &call, Buffer &reply) {
-    if (call.request.size() > request_max) return codec_undecodable;
+    const Body body(call.request, call.left_out);
+    if (body.size() > request_max) return codec_undecodable;
     Sitting place(*this, silence_of(call.idle_timeout_seconds), !call.one_way);
     CancelHook hook(call.ticket ? call.ticket->ticket_id : -1, cancel_waiting, &place.call);
-    Exchange exchange{call.request,  moment_after(call.timeout_seconds),
+    place.call.landing.before = call.landing.before;
+    place.call.landing.room = call.landing.room;
+    Exchange exchange{body,          moment_after(call.timeout_seconds),
                       !call.one_way, call.sealed || seals_everything(),
                       call.ticket,   call.sent};
     FrameStart start = start_of(call, place.call.id);
     int32_t status = make(exchange, place.call, start);
     if (status < 0 || call.one_way) return status;
     reply = std::move(place.call.reply);
-    return static_cast<int32_t>(reply.size());
+    if (call.landed) *call.landed = place.call.landed;
+    return static_cast<int32_t>(reply.size() + place.call.landed);
 }
 
 // ---- Calls without a thread
 
 int32_t ClientEnd::start(const RemoteCall &call, StartedCall &started) {
-    if (call.request.size() > request_max) return codec_undecodable;
+    const Body body(call.request, call.left_out);
+    if (body.size() > request_max) return codec_undecodable;
     const Sending now_or_never{.sealed = call.sealed || seals_everything(), .waits_for_nobody = true};
     if (call.one_way) {
         FrameStart start = start_of(call, 0);
-        const Sent sent = send(start, call.request, now_or_never);
+        const Sent sent = send(start, body, now_or_never);
         if (sent == Sent::Yes) {
             Buffer nothing;
             started.ended(0, nothing);
@@ -194,7 +201,7 @@ int32_t ClientEnd::start(const RemoteCall &call, StartedCall &started) {
     try {
         look_after(place);
         FrameStart start = start_of(call, id);
-        const Sent sent = send(start, call.request, now_or_never);
+        const Sent sent = send(start, body, now_or_never);
         if (sent != Sent::Yes) {
             if (!take_back(id)) return 0; // somebody has ended it
             if (sent != Sent::Lost) return call_must_wait;
@@ -368,7 +375,7 @@ int32_t ClientEnd::shake_hands(Call &call, Moment end) {
             prepare(call, true);
         }
         FrameStart start(FrameType::Secure, call.id, step);
-        int32_t status = make({.body = flight.bytes(), .end = end}, call, start);
+        int32_t status = make({.body = Body(flight.bytes()), .end = end}, call, start);
         if (status != 0) return status < 0 ? status : call_no_reply;
         answer = std::move(call.reply);
         session->arrived(answer.bytes());
@@ -460,6 +467,7 @@ bool ClientEnd::handle(Frame &frame) {
         if (!call) return true;
         call->status = header.value;
         call->reply = std::move(reply);
+        call->landed = frame.landed;
         const bool alone = call->alone();
         forget(*call);
         call->answered = true;

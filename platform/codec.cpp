@@ -38,8 +38,8 @@ void encode_input(Encoder &request, Fields parameters, size_t index, const Slot 
 
 } // namespace
 
-int32_t trpc_client_trpc_sprintf(Buffer &request, Fields parameters, const Slot *arguments) {
-    Encoder encoder(request);
+int32_t trpc_client_trpc_sprintf(Buffer &request, Fields parameters, const Slot *arguments, LeftOut *left_out) {
+    Encoder encoder(request, left_out);
     for (size_t i = parameters.size(); i-- > 0 && encoder.failure() == 0;) {
         if (!travels(parameters[i])) continue;
         if (parameters[i].direction == Direction::Out)
@@ -107,6 +107,11 @@ void encode_record(Buffer &bytes, const Record &record, const void *value) {
 
 namespace {
 
+/// Whether an output is an array of numbers or bytes in memory of the caller's.
+bool waits(const Field &parameter) noexcept {
+    return parameter.form == Form::Array && flat(parameter) && !parameter.indirect;
+}
+
 /// The outputs of a reply on their way to the caller, who sees none of them before all have arrived. They are made
 /// as if the library allocated them all, except for arrays of numbers and bytes that go into memory of the
 /// caller's: those wait in the reply, and are copied once.
@@ -135,10 +140,6 @@ public:
     }
 
 private:
-    static bool waits(const Field &parameter) noexcept {
-        return parameter.form == Form::Array && flat(parameter) && !parameter.indirect;
-    }
-
     /// The elements that the reply has of an array.
     int32_t count(size_t index) const noexcept {
         const int position = parameters_[index].count;
@@ -208,7 +209,8 @@ private:
         if (parameter.type == Type::Session) {
             static_cast<TanvoroSessionHandle *>(to)->session_id = value.i32;
         } else if (waits(parameter)) {
-            if (value.pointer) std::memcpy(to, value.pointer, stored(parameter.count) * element_size(parameter));
+            if (value.pointer && value.pointer != to) // otherwise it has arrived there
+                std::memcpy(to, value.pointer, stored(parameter.count) * element_size(parameter));
         } else if (fills_buffer(parameter)) {
             fill(index);
         } else if (!parameter.indirect) {
@@ -243,8 +245,8 @@ private:
 } // namespace
 
 int32_t trpc_client_trpc_sscanf(std::span<const uint8_t> reply, const Procedure &procedure, int32_t *result,
-                                const Slot *arguments) {
-    Decoder decoder(reply);
+                                const Slot *arguments, std::span<const uint8_t> landed) {
+    Decoder decoder(reply, landed);
     Outputs outputs(procedure.parameters, arguments);
     int32_t first = 0;
     if (procedure.answer != Answer::None && !decoder.number(first)) return codec_undecodable;
@@ -255,6 +257,26 @@ int32_t trpc_client_trpc_sscanf(std::span<const uint8_t> reply, const Procedure 
     if (result && procedure.answer != Answer::None) *result = first;
     outputs.hand_over();
     return 0;
+}
+
+Landing landing_of(const Procedure &procedure, const Slot *arguments) noexcept {
+    const Fields parameters = procedure.parameters;
+    Landing landing{.before = procedure.answer != Answer::None ? sizeof(int32_t) : 0};
+    // The outputs arrive from the last to the first.
+    for (size_t i = parameters.size(); i-- > 0;) {
+        const Field &parameter = parameters[i];
+        if (!is_output(parameter)) continue;
+        if (!landing.room.empty()) return {}; // something follows the array
+        if (parameter.form == Form::Value && flat(parameter)) {
+            landing.before += parameter.type == Type::Session ? sizeof(int32_t) : size_of(parameter.type);
+            continue;
+        }
+        const int32_t count = count_of(parameter, parameters, arguments);
+        if (!waits(parameter) || !arguments[i].pointer || count <= 0) return {};
+        landing.before += sizeof(uint32_t);
+        landing.room = {argument<uint8_t *>(arguments[i]), count * element_size(parameter)};
+    }
+    return landing;
 }
 
 void *decode_record(std::span<const uint8_t> bytes, const Record &record) {

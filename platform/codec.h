@@ -27,10 +27,18 @@ enum CodecFailure : int32_t {
 
 // The client's end.
 
+/// A large array that packed bytes leave out, because it can be sent from where it lies.
+struct LeftOut {
+    size_t place = 0; // where it belongs among them
+    std::span<const uint8_t> bytes = {};
+};
+
 /// Packs the inputs of a call, and for each output whether the caller wants it. 0; codec_bad_count when a count is
 /// negative; codec_null_input when an array with a positive count, a count that is also an output, or a session is
-/// missing; codec_undecodable when records nest deeper than the other end takes.
-TANVORO_CORE_API int32_t trpc_client_trpc_sprintf(Buffer &request, Fields parameters, const Slot *arguments);
+/// missing; codec_undecodable when records nest deeper than the other end takes. The first large array is left out
+/// if there is a place to say so.
+TANVORO_CORE_API int32_t trpc_client_trpc_sprintf(Buffer &request, Fields parameters, const Slot *arguments,
+                                                  LeftOut *left_out = nullptr);
 
 /// Unpacks a reply into the result (none for a version query) and into the caller's outputs; outputs that are NULL
 /// are dropped. Arrays in the caller's memory are cut to the count that was passed in, and the count that is stored
@@ -38,7 +46,18 @@ TANVORO_CORE_API int32_t trpc_client_trpc_sprintf(Buffer &request, Fields parame
 /// answers codec_undecodable; so it does for a text that is too long for the caller's buffer and may not be cut,
 /// which leaves an empty text there.
 TANVORO_CORE_API int32_t trpc_client_trpc_sscanf(std::span<const uint8_t> reply, const Procedure &procedure,
-                                                 int32_t *result, const Slot *arguments);
+                                                 int32_t *result, const Slot *arguments,
+                                                 std::span<const uint8_t> landed = {});
+
+/// Where the end of a large reply can arrive, so that it need not be copied.
+struct Landing {
+    size_t before = 0; // bytes of the reply that stand in front
+    std::span<uint8_t> room = {};
+};
+
+/// The array of the caller's that the replies of a call end with, if it can be told beforehand where it begins.
+/// What has arrived there is `landed` for trpc_client_trpc_sscanf; it stays when the rest does not fit.
+TANVORO_CORE_API Landing landing_of(const Procedure &procedure, const Slot *arguments) noexcept;
 
 // The server's end, and input snapshots: arguments that the engine makes itself.
 

@@ -39,6 +39,7 @@ enum CallFailure : int32_t {
 struct RemoteCall {
     const char *name;
     std::span<const uint8_t> request = {};
+    LeftOut left_out = {}; // of the request
     int32_t major = 0;
     int32_t minor = 0;
     int32_t timeout_seconds = 0;      // 0 or less: no limit
@@ -48,6 +49,8 @@ struct RemoteCall {
     const char *fingerprint = nullptr;
     TanvoroNBTicket *ticket = nullptr; // receives the server's progress; its cancel ends the call
     bool *sent = nullptr;              // becomes true when the request has left, whatever comes of the call
+    Landing landing = {};              // for the reply
+    size_t *landed = nullptr;          // receives how much of the reply has arrived there instead
 };
 
 /// Opens a connection. `version` is the one asked for (0 or less: any) and receives the one agreed on. `ssl_mode`

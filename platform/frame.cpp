@@ -50,6 +50,7 @@ void Frame::take_body(Buffer &target) {
 }
 
 std::span<uint8_t> FrameReader::room() {
+    if (landed_ != 0) return landing_.room.subspan(landed_, body_size_ - body_.size() - landed_);
     if (large_) {
         size_t arrived = body_.size();
         room_ = std::min(body_size_ - arrived, std::max(first_room, arrived));
@@ -68,7 +69,9 @@ std::span<uint8_t> FrameReader::room() {
 }
 
 void FrameReader::received(size_t size) noexcept {
-    if (large_)
+    if (landed_ != 0)
+        landed_ += size;
+    else if (large_)
         body_.extend(size); // room() has made the place
     else
         end_ += size;
@@ -90,6 +93,7 @@ FrameReader::Next FrameReader::next(Frame &frame) {
     if (available - body_start >= header.body) {
         frame.body = {start + body_start, header.body};
         frame.owned = nullptr;
+        frame.landed = 0;
         begin_ += body_start + header.body;
         return Next::Frame;
     }
@@ -99,7 +103,14 @@ FrameReader::Next FrameReader::next(Frame &frame) {
     body_size_ = header.body;
     body_.clear();
     size_t arrived = available - body_start;
-    if (arrived != 0) {
+    const bool lands = header.type == FrameType::Reply && header.id == landing_.id && landing_.id != 0 &&
+                       arrived > landing_.before && body_size_ - landing_.before <= landing_.room.size();
+    if (lands) {
+        landed_ = arrived - landing_.before;
+        std::memcpy(landing_.room.data(), start + body_start + landing_.before, landed_);
+        body_.append(start + body_start, landing_.before);
+        end_ -= arrived;
+    } else if (arrived != 0) {
         body_.extend(std::min(body_size_, std::max(first_room, arrived)) + 1);
         body_.truncate(0);
         body_.append(start + body_start, arrived);
@@ -108,15 +119,24 @@ FrameReader::Next FrameReader::next(Frame &frame) {
     return Next::Incomplete;
 }
 
+void FrameReader::take_off() {
+    landing_.id = 0;
+    if (landed_ == 0) return;
+    const std::span<const uint8_t> landed = landing_.room.first(std::exchange(landed_, 0));
+    body_.append(landed.data(), landed.size());
+}
+
 FrameReader::Next FrameReader::finish_large(Frame &frame) {
-    if (body_.size() < body_size_) return Next::Incomplete;
+    if (body_.size() + landed_ < body_size_) return Next::Incomplete;
+    const size_t size = body_.size();
     *body_.extend(1) = 0;
-    body_.truncate(body_size_);
+    body_.truncate(size);
     const uint8_t *start = buffer_.get() + begin_;
     std::memcpy(&frame.header, start, sizeof frame.header);
     frame.head = {start + sizeof frame.header, frame.header.head};
     frame.body = body_.bytes();
     frame.owned = &body_;
+    frame.landed = std::exchange(landed_, 0);
     begin_ = end_ = 0; // nothing follows the head; its bytes stay in place until the next room()
     large_ = false;
     return Next::Frame;

@@ -116,10 +116,18 @@ struct Frame {
     std::span<const uint8_t> head;
     std::span<const uint8_t> body;
     Buffer *owned = nullptr; // the buffer that holds nothing but the body, when there is one
+    size_t landed = 0;       // so many bytes of the body's end lie where ReplyLanding says
     bool sealed = false;     // nobody on the way could read it
 
     /// Puts the body, with a NUL behind it, into a buffer. It is not copied when it has a buffer of its own.
     TANVORO_CORE_API void take_body(Buffer &target);
+};
+
+/// Where the end of the large reply with this number may arrive, behind its first bytes.
+struct ReplyLanding {
+    uint32_t id = 0; // 0: of none
+    size_t before = 0;
+    std::span<uint8_t> room = {};
 };
 
 /// Makes frames of a stream of bytes. It takes no more memory than the bytes that arrive justify, whatever length
@@ -137,6 +145,13 @@ public:
         Broken,     // the stream holds no frames; what follows cannot be read either
     };
     Next next(Frame &frame);
+
+    /// Whether the next bytes are those of a large body, and room() holds nothing else.
+    bool in_body() const noexcept { return large_; }
+    /// Lets a reply arrive in memory that stays until take_off().
+    void land(const ReplyLanding &landing) noexcept { landing_ = landing; }
+    /// What has landed of a reply that is not complete is moved away from there.
+    void take_off();
 
 private:
     Next finish_large(Frame &frame);
@@ -157,6 +172,8 @@ private:
     size_t body_size_ = 0;
     Buffer body_;
     size_t room_ = 0; // bytes of body_ that room() has offered
+    ReplyLanding landing_;
+    size_t landed_ = 0; // bytes of it that have landed
 };
 
 } // namespace tanvoro

@@ -207,6 +207,11 @@ void Link::wait(Seat &seat, Moment end) {
             lock.unlock();
             if (watched_.exchange(false)) watch();
             read(seat, end);
+            try {
+                frames_.take_off(); // whoever reads on, the room is the caller's again
+            } catch (const std::bad_alloc &) {
+                fail();
+            }
             return pass_role(seat);
         }
         waiting_.push_back(&seat);
@@ -282,19 +287,21 @@ void Link::interrupt(std::unique_lock<std::mutex> &lock, Seat &seat) noexcept {
 
 /// Reads, with the read role, until the seat is done, the link is lost or the moment has come.
 void Link::read(Seat &seat, Moment end) {
-    if (!slow_ && !receive(true)) return; // mostly that is all
+    frames_.land(seat.landing);
+    Linger linger = slow_ ? Linger::No : Linger::ForSome; // mostly that is all
     while (!seat.done && !lost_) {
-        if (std::exchange(unread_, false)) {
-            if (!receive()) return;
+        if (linger != Linger::No || std::exchange(unread_, false)) {
+            const ssize_t count = receive(linger);
+            if (count < 0) return;
+            const bool goes_on = count > 0 && frames_.in_body() && (end == never || clock_now() < end);
+            linger = goes_on ? Linger::ForAll : Linger::No;
             continue;
         }
         Moment probe = never;
         if (seat.silence.count() != 0)
             probe = (probed_ == never ? std::max(heard(), seat.since) : probed_) + seat.silence;
         switch (wait_for_socket(in_->descriptor(), POLLIN, std::min(end, probe), seat)) {
-        case SocketWait::Ready:
-            if (!receive()) return;
-            break;
+        case SocketWait::Ready: unread_ = true; break;
         case SocketWait::Interrupted: break;
         case SocketWait::TimeOver:
             if (end <= probe || !probe_peer()) return;
@@ -348,24 +355,24 @@ bool Link::probe_peer() {
     return true;
 }
 
-/// Takes what the socket has. false when the link is lost.
-bool Link::receive(bool linger) {
+/// Takes what the socket has: the number of bytes, -1 when the link is lost.
+ssize_t Link::receive(Linger linger) {
     try {
         std::span<uint8_t> room = frames_.room();
         ssize_t count = in_->read(room, linger);
         unread_ = count == static_cast<ssize_t>(room.size());
-        if (count == 0) return true;
+        if (count == 0) return 0;
         if (count > 0) {
             frames_.received(static_cast<size_t>(count));
             heard_ = clock_now();
             probed_ = never;
-            if (handle_frames(frames_, false)) return true;
+            if (handle_frames(frames_, false)) return count;
         }
     } catch (const std::bad_alloc &) {
         // A frame without memory for it cannot be skipped.
     }
     fail();
-    return false;
+    return -1;
 }
 
 bool Link::handle_frames(FrameReader &frames, bool sealed) {
@@ -418,7 +425,7 @@ void Link::ready(bool writable) {
         // Others have sockets too, so one that never falls silent has to wait for its next turn.
         constexpr int rounds = 64;
         bool more = true;
-        for (int round = 0; more && round < rounds; ++round) more = receive() && unread_;
+        for (int round = 0; more && round < rounds; ++round) more = receive() > 0 && unread_;
         if (!give_role()) {
             watched_ = !more;
             if (more) leave_to_loop();
@@ -429,7 +436,10 @@ void Link::ready(bool writable) {
 
 // ---- Writing
 
-Link::Sent Link::send(std::span<const uint8_t> head, std::span<const uint8_t> body, const Sending &how) {
+Link::Sent Link::send(std::span<const uint8_t> head, const Body &body, const Sending &how) {
+    // Behind what is left of other frames.
+    std::array<std::span<const uint8_t>, 5> pieces{{{}, head, body.parts[0], body.parts[1], body.parts[2]}};
+    const Stream::Pieces frame = Stream::Pieces(pieces).subspan(1);
     std::unique_lock lock(out_mutex_);
     if (writing_ && how.end != at_once && queued_.size() + head.size() + body.size() > queue_max) {
         wait_until(out_free_, lock, how.end, [&] { return !writing_ || lost_ || (how.seat && how.seat->done); });
@@ -444,12 +454,12 @@ Link::Sent Link::send(std::span<const uint8_t> head, std::span<const uint8_t> bo
     }
     if (sealed || writing_ || how.later) {
         // The session counts its records, so a sealed frame gets its place in the stream together with them.
-        if (!(sealed ? seal(head, body) : queue(head, body))) {
+        if (!(sealed ? seal(frame) : queue(frame))) {
             lock.unlock();
             fail();
             return Sent::Lost;
         }
-        head = body = {};
+        std::ranges::fill(frame, std::span<const uint8_t>());
         if (writing_) return Sent::Yes;
         if (how.later) {
             lock.unlock();
@@ -461,11 +471,11 @@ Link::Sent Link::send(std::span<const uint8_t> head, std::span<const uint8_t> bo
     bool alive = take_queue();
     lock.unlock();
 
-    std::array<std::span<const uint8_t>, 3> pieces{sending_.bytes().subspan(sent_), head, body};
+    pieces[0] = sending_.bytes().subspan(sent_);
     alive = alive && write(pieces, how.end, how.seat, how.seat ? how.seat->silence : Milliseconds(0));
     // What is left of a frame that has been begun has to follow, or the peer would take the next one for it.
-    bool goes = sealed || how.end == at_once || pieces[1].size() < head.size();
-    if (!goes) pieces[1] = pieces[2] = {};
+    bool goes = sealed || how.end == at_once || frame[0].size() < head.size();
+    if (!goes) std::ranges::fill(frame, std::span<const uint8_t>());
     alive = alive && keep(pieces);
     if (!alive) fail();
 
@@ -475,12 +485,11 @@ Link::Sent Link::send(std::span<const uint8_t> head, std::span<const uint8_t> bo
 }
 
 /// Puts a frame at the end of the queue. false when there is no memory for it.
-bool Link::queue(std::span<const uint8_t> head, std::span<const uint8_t> body) noexcept {
+bool Link::queue(Stream::Pieces frame) noexcept {
     if (out_->encrypted()) queued_.keep_secret(); // these frames are in clear until the stream takes them
     size_t size = queued_.size();
     try {
-        queued_.append(head.data(), head.size());
-        queued_.append(body.data(), body.size());
+        for (const auto &piece : frame) queued_.append(piece.data(), piece.size());
         return true;
     } catch (const std::bad_alloc &) {
         queued_.truncate(size);
@@ -530,12 +539,11 @@ void Link::flush() {
 }
 
 /// Puts a frame, in records of the inner session, at the end of the queue.
-bool Link::seal(std::span<const uint8_t> head, std::span<const uint8_t> body) noexcept {
+bool Link::seal(Stream::Pieces frame) noexcept {
     try {
         size_t start = queued_.size();
         queued_.extend(sizeof(FrameHeader));
-        std::array<std::span<const uint8_t>, 2> pieces{head, body};
-        if (!seal_->write(pieces)) return false;
+        if (!seal_->write(frame)) return false;
         seal_->take_records(queued_);
         FrameStart sealed(FrameType::Sealed);
         std::ranges::copy(sealed.bytes(queued_.size() - start - sizeof(FrameHeader)), queued_.data() + start);
@@ -553,8 +561,9 @@ void Link::set_seal(std::shared_ptr<TlsSession> seal) {
 /// Writes the pieces, with the write role. What is left of them did not go out in time. false: the link is lost.
 bool Link::write(Stream::Pieces pieces, Moment end, Seat *seat, Milliseconds silence) {
     std::optional<Patience> patience;
+    Linger linger = end == at_once ? Linger::No : Linger::ForAll;
     for (;;) {
-        if (!out_->write(pieces)) return false;
+        if (!out_->write(pieces, std::exchange(linger, Linger::No))) return false;
         if (all_sent(pieces) && !out_->unsent()) return true;
         if (end == at_once) return true;
         if (!patience) patience.emplace(*out_, silence);

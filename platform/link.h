@@ -27,6 +27,7 @@
 // - Who has given the role away touches neither the frame reader nor the stream's reading side any more.
 #pragma once
 
+#include "platform/codec.h"
 #include "platform/event_loop.h"
 #include "platform/frame.h"
 #include "platform/tls.h"
@@ -50,7 +51,8 @@ public:
         // After so long without a sign of the other end it is probed, and after as long again it is gone; 0: never.
         // A sign is a byte that arrives or, while bytes wait to be sent, one that it takes.
         Milliseconds silence{0};
-        Moment since; // when the thread sat down
+        Moment since;         // when the thread sat down
+        ReplyLanding landing; // where the reply that it waits for may arrive when it reads for itself
 
         void take() noexcept {
             interrupt_.clear();
@@ -125,8 +127,16 @@ protected:
         bool later = false;   // may wait for the next frame, for flush(), or for a moment
         bool waits_for_nobody = false; // goes out at once, or not at all when the socket is full
     };
-    Sent send(std::span<const uint8_t> start, std::span<const uint8_t> body, const Sending &how);
-    Sent send(FrameStart &start, std::span<const uint8_t> body, const Sending &how) {
+    /// What follows the head of a frame: bytes, among which others may have been left out.
+    struct Body {
+        std::array<std::span<const uint8_t>, 3> parts;
+
+        Body(std::span<const uint8_t> bytes = {}, const LeftOut &left_out = {}) noexcept
+            : parts{bytes.first(left_out.place), left_out.bytes, bytes.subspan(left_out.place)} {}
+        size_t size() const noexcept { return parts[0].size() + parts[1].size() + parts[2].size(); }
+    };
+    Sent send(std::span<const uint8_t> head, const Body &body, const Sending &how);
+    Sent send(FrameStart &start, const Body &body, const Sending &how) {
         return send(start.bytes(body.size()), body, how);
     }
 
@@ -160,7 +170,7 @@ private:
     // Reading.
     void read(Seat &seat, Moment end);
     SocketWait wait_for_socket(int descriptor, short events, Moment end, Seat &seat) noexcept;
-    bool receive(bool linger = false);
+    ssize_t receive(Linger linger = Linger::No);
     bool handle_frames(FrameReader &frames, bool sealed);
     bool unseal(const Frame &frame);
     bool move_reading();
@@ -171,8 +181,8 @@ private:
 
     // Writing.
     bool write(Stream::Pieces pieces, Moment end, Seat *seat, Milliseconds silence);
-    bool queue(std::span<const uint8_t> head, std::span<const uint8_t> body) noexcept;
-    bool seal(std::span<const uint8_t> head, std::span<const uint8_t> body) noexcept;
+    bool queue(Stream::Pieces frame) noexcept;
+    bool seal(Stream::Pieces frame) noexcept;
     bool take_queue() noexcept;
     bool keep(Stream::Pieces pieces) noexcept;
     void write_queue(std::unique_lock<std::mutex> &lock);

@@ -385,6 +385,7 @@ void SocketListener::bind_pipe(const std::string &name) {
 std::unique_ptr<ServerEnd> SocketListener::accept(const std::function<Welcome()> &welcome) {
     while (!stopped_) {
         Descriptor client(::accept4(socket_.get(), nullptr, nullptr, SOCK_CLOEXEC));
+        limit_writing(client.get());
         if (client) {
             std::shared_ptr<Stream> stream;
             TlsStream *tls = nullptr;

@@ -53,9 +53,10 @@ SocketWait wait_for_socket(int descriptor, short events, Moment end, const Inter
     }
 }
 
-ssize_t Stream::receive(std::span<uint8_t> room, bool linger) noexcept {
+ssize_t Stream::receive(std::span<uint8_t> room, Linger linger) noexcept {
+    const int flags = linger == Linger::No ? MSG_DONTWAIT : linger == Linger::ForAll ? MSG_WAITALL : 0;
     for (;;) {
-        ssize_t count = ::recv(socket_.get(), room.data(), room.size(), linger ? 0 : MSG_DONTWAIT);
+        ssize_t count = ::recv(socket_.get(), room.data(), room.size(), flags);
         if (count > 0) return count;
         if (count == 0) return -1;
         if (errno == EAGAIN || errno == EWOULDBLOCK) return 0;
@@ -63,9 +64,10 @@ ssize_t Stream::receive(std::span<uint8_t> room, bool linger) noexcept {
     }
 }
 
-bool Stream::send(Pieces pieces) noexcept {
+bool Stream::send(Pieces pieces, Linger linger) noexcept {
+    int flags = MSG_NOSIGNAL | (linger == Linger::No ? MSG_DONTWAIT : 0);
     for (;;) {
-        iovec parts[4];
+        iovec parts[5];
         msghdr message{};
         message.msg_iov = parts;
         size_t size = 0;
@@ -75,7 +77,6 @@ bool Stream::send(Pieces pieces) noexcept {
                 size += piece.size();
             }
         if (size == 0) return true;
-        constexpr int flags = MSG_DONTWAIT | MSG_NOSIGNAL;
         ssize_t count;
         if (std::array<uint8_t, 1024> together; size <= together.size()) {
             // To join a few bytes takes less time than to have the system read a list.
@@ -90,6 +91,7 @@ bool Stream::send(Pieces pieces) noexcept {
             if (errno == EINTR) continue;
             return errno == EAGAIN || errno == EWOULDBLOCK;
         }
+        flags |= MSG_DONTWAIT; // if it was not all, the moment is over
         size_t sent = static_cast<size_t>(count);
         for (auto &piece : pieces) {
             size_t part = std::min(sent, piece.size());
@@ -99,12 +101,12 @@ bool Stream::send(Pieces pieces) noexcept {
     }
 }
 
-ssize_t Stream::read(std::span<uint8_t> room, bool linger) {
+ssize_t Stream::read(std::span<uint8_t> room, Linger linger) {
     return receive(room, linger);
 }
 
-bool Stream::write(Pieces pieces) {
-    return send(pieces);
+bool Stream::write(Pieces pieces, Linger linger) {
+    return send(pieces, linger);
 }
 
 bool Stream::held_back() const noexcept {
@@ -186,6 +188,14 @@ bool pipe_address(const char *name, sockaddr_un &address) noexcept {
     return true;
 }
 
+namespace {
+constexpr timeval moment{0, 20000};
+}
+
+void limit_writing(int descriptor) noexcept {
+    ::setsockopt(descriptor, SOL_SOCKET, SO_SNDTIMEO, &moment, sizeof moment);
+}
+
 Descriptor connect_socket(const sockaddr *address, size_t length, Moment end, const Interrupt *interrupt) noexcept {
     Descriptor socket(::socket(address->sa_family, SOCK_STREAM | SOCK_CLOEXEC | SOCK_NONBLOCK, 0));
     if (!socket) return socket;
@@ -204,8 +214,8 @@ Descriptor connect_socket(const sockaddr *address, size_t length, Moment end, co
         }
     }
     ::fcntl(socket.get(), F_SETFL, 0); // it was non-blocking for the connect only
-    constexpr timeval moment{0, 20000};
-    ::setsockopt(socket.get(), SOL_SOCKET, SO_RCVTIMEO, &moment, sizeof moment); // for reads that linger
+    ::setsockopt(socket.get(), SOL_SOCKET, SO_RCVTIMEO, &moment, sizeof moment);
+    limit_writing(socket.get());
     if (address->sa_family != AF_UNIX) {
         int on = 1;
         ::setsockopt(socket.get(), IPPROTO_TCP, TCP_NODELAY, &on, sizeof on);

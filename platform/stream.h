@@ -56,6 +56,14 @@ enum class SocketWait { Ready, TimeOver, Interrupted };
 /// Waits until the socket can be read (POLLIN) or written (POLLOUT), or has failed.
 SocketWait wait_for_socket(int descriptor, short events, Moment end, const Interrupt *interrupt) noexcept;
 
+/// Whether a read or write waits in the system, which nobody can interrupt but by cut(). For what goes on at once,
+/// this saves system calls. A socket from connect_socket() lingers only for a moment.
+enum class Linger {
+    No,
+    ForSome, // bytes
+    ForAll,  // that there is room for
+};
+
 /// Both directions of a connection. One thread may read while another one writes.
 class Stream {
 public:
@@ -66,14 +74,12 @@ public:
     uint64_t key = 0; // its name in the event loop
 
     /// Reads what has arrived: the number of bytes, 0 for none, -1 when the stream has ended. Unless the room was
-    /// filled, nothing more is there until the socket can be read again. With `linger` it waits for the first
-    /// byte, which nobody can interrupt but by cut(): for answers that come at once, this saves a system call. A
-    /// socket from connect_socket() lingers only for a moment.
-    virtual ssize_t read(std::span<uint8_t> room, bool linger = false);
+    /// filled, nothing more is there until the socket can be read again.
+    virtual ssize_t read(std::span<uint8_t> room, Linger linger = Linger::No);
 
     using Pieces = std::span<std::span<const uint8_t>>;
     /// Sends as much as the socket takes and cuts it off the pieces. false when the stream is broken.
-    virtual bool write(Pieces pieces);
+    virtual bool write(Pieces pieces, Linger linger = Linger::No);
     /// Whether bytes that write() took have still to go out, with the next write().
     virtual bool unsent() const noexcept { return false; }
 
@@ -99,8 +105,8 @@ public:
 
 protected:
     /// The socket itself.
-    ssize_t receive(std::span<uint8_t> room, bool linger) noexcept;
-    bool send(Pieces pieces) noexcept;
+    ssize_t receive(std::span<uint8_t> room, Linger linger) noexcept;
+    bool send(Pieces pieces, Linger linger) noexcept;
 
 private:
     Descriptor socket_;
@@ -114,6 +120,9 @@ inline bool all_sent(Stream::Pieces pieces) noexcept {
 
 /// false when the name is too long for a local pipe.
 bool pipe_address(const char *name, sockaddr_un &address) noexcept;
+
+/// Has the socket linger only for a moment when it writes.
+void limit_writing(int descriptor) noexcept;
 
 /// A connected socket, or none with errno set.
 Descriptor connect_socket(const sockaddr *address, size_t length, Moment end, const Interrupt *interrupt) noexcept;

@@ -262,9 +262,9 @@ TlsStream::TlsStream(Descriptor socket, const TlsContext &context, TlsSession::S
     : Stream(std::move(socket)), session_(context, side, host) {}
 
 /// false when the socket is broken; what it does not take stays.
-bool TlsStream::send_records() noexcept {
+bool TlsStream::send_records(Linger linger) noexcept {
     std::array<std::span<const uint8_t>, 1> pieces{records_.bytes().subspan(sent_)};
-    bool alive = send(pieces);
+    bool alive = send(pieces, linger);
     sent_ = records_.size() - pieces[0].size();
     if (!pieces[0].empty()) return alive;
     if (records_.size() > 2 * batch)
@@ -281,7 +281,7 @@ TlsStream::Opened TlsStream::open(Moment end, const Interrupt *interrupt) {
     for (;;) {
         TlsSession::Handshake step = session_.handshake();
         session_.take_records(records_);
-        bool alive = send_records();
+        bool alive = send_records(Linger::No);
         if (step == TlsSession::Handshake::Failed)
             return session_.certificate_refused() ? Opened::CertificateRefused : Opened::No;
         if (step == TlsSession::Handshake::Done && !unsent()) return Opened::Yes;
@@ -291,7 +291,7 @@ TlsStream::Opened TlsStream::open(Moment end, const Interrupt *interrupt) {
             continue;
         }
         ssize_t count;
-        while ((count = receive({received_.get(), received_max}, false)) == 0)
+        while ((count = receive({received_.get(), received_max}, Linger::No)) == 0)
             if (wait_for_socket(descriptor(), POLLIN, end, interrupt) != SocketWait::Ready) return Opened::No;
         // A TLS record begins with its type, from 20 to 23, and a version whose first byte is 3.
         if (!spoken && (count < 0 || received_[0] < 20 || received_[0] > 23 || (count > 1 && received_[1] != 3)))
@@ -302,12 +302,13 @@ TlsStream::Opened TlsStream::open(Moment end, const Interrupt *interrupt) {
     }
 }
 
-ssize_t TlsStream::read(std::span<uint8_t> room, bool linger) {
+ssize_t TlsStream::read(std::span<uint8_t> room, Linger linger) {
     size_t filled = 0;
     while (filled < room.size()) {
         ssize_t count = session_.read(room.subspan(filled));
         if (count == 0) {
-            count = receive({received_.get(), received_max}, linger && filled == 0);
+            const bool waits = linger == Linger::ForAll || (linger == Linger::ForSome && filled == 0);
+            count = receive({received_.get(), received_max}, waits ? Linger::ForSome : Linger::No);
             if (count > 0) {
                 session_.arrived({received_.get(), static_cast<size_t>(count)});
                 continue;
@@ -320,9 +321,9 @@ ssize_t TlsStream::read(std::span<uint8_t> room, bool linger) {
     return static_cast<ssize_t>(filled);
 }
 
-bool TlsStream::write(Pieces pieces) {
+bool TlsStream::write(Pieces pieces, Linger linger) {
     for (;;) {
-        if (unsent() && !send_records()) return false;
+        if (unsent() && !send_records(linger)) return false;
         if (unsent() || all_sent(pieces)) return true;
         if (!session_.write(pieces, batch)) return false;
         session_.take_records(records_);

@@ -68,13 +68,13 @@ public:
     /// Makes the handshake; it ends with the moment and with the interrupt.
     Opened open(Moment end, const Interrupt *interrupt);
 
-    ssize_t read(std::span<uint8_t> room, bool linger) override;
-    bool write(Pieces pieces) override;
+    ssize_t read(std::span<uint8_t> room, Linger linger) override;
+    bool write(Pieces pieces, Linger linger = Linger::No) override;
     bool unsent() const noexcept override { return sent_ < records_.size(); }
     bool encrypted() const noexcept override { return true; }
 
 private:
-    bool send_records() noexcept;
+    bool send_records(Linger linger) noexcept;
 
     TlsSession session_;
     std::unique_ptr<uint8_t[]> received_; // records as they arrive

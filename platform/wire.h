@@ -33,7 +33,7 @@ constexpr bool fills_buffer(const Field &parameter) noexcept {
 
 class Encoder {
 public:
-    explicit Encoder(Buffer &bytes) noexcept : bytes_(bytes) {}
+    explicit Encoder(Buffer &bytes, LeftOut *left_out = nullptr) noexcept : bytes_(bytes), left_out_(left_out) {}
 
     /// 0 while everything could be packed.
     int32_t failure() const noexcept { return failure_; }
@@ -83,7 +83,11 @@ private:
         if (!elements) return number(absent);
         number(static_cast<uint32_t>(count));
         const size_t size = element_size(field);
-        if (flat(field)) return bytes_.append(elements, count * size);
+        if (flat(field)) {
+            if (!left_out_ || count * size < large) return bytes_.append(elements, count * size);
+            *std::exchange(left_out_, nullptr) = {bytes_.size(), {elements, count * size}};
+            return;
+        }
         for (int32_t i = 0; i < count; ++i) {
             const uint8_t *place = elements + i * size;
             if (field.form == Form::Row)
@@ -109,7 +113,10 @@ private:
         return next;
     }
 
+    static constexpr size_t large = 32 * 1024; // a smaller array is copied sooner than sent by itself
+
     Buffer &bytes_;
+    LeftOut *left_out_;
     int depth_ = 0;
     int32_t failure_ = 0;
 };
@@ -134,9 +141,11 @@ constexpr size_t least_bytes(const Field &field) noexcept {
 /// memory; what stands in the places then can be released like whole values.
 class Decoder {
 public:
-    explicit Decoder(std::span<const uint8_t> bytes) noexcept : next_(bytes.data()), end_(next_ + bytes.size()) {}
+    /// `landed` are the last bytes when they lie elsewhere.
+    explicit Decoder(std::span<const uint8_t> bytes, std::span<const uint8_t> landed = {}) noexcept
+        : next_(bytes.data()), end_(next_ + bytes.size()), landed_(landed) {}
 
-    bool at_end() const noexcept { return next_ == end_; }
+    bool at_end() const noexcept { return next_ == end_ && landed_.empty(); }
 
     template <class T>
     bool number(T &value) noexcept {
@@ -173,11 +182,14 @@ public:
     }
 
 private:
-    size_t left() const noexcept { return static_cast<size_t>(end_ - next_); }
+    size_t left() const noexcept { return static_cast<size_t>(end_ - next_) + landed_.size(); }
 
     /// The next bytes where they are, or NULL when there are not as many.
     const uint8_t *take(size_t size) noexcept {
-        if (left() < size) return nullptr;
+        if (static_cast<size_t>(end_ - next_) < size) {
+            const bool whole = next_ == end_ && size == landed_.size(); // nothing else was let land there
+            return whole ? std::exchange(landed_, {}).data() : nullptr;
+        }
         const uint8_t *start = next_;
         next_ += size;
         return start;
@@ -266,6 +278,7 @@ private:
 
     const uint8_t *next_;
     const uint8_t *end_;
+    std::span<const uint8_t> landed_;
     int depth_ = 0;
     bool out_of_memory_ = false;
 };
