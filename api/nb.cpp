@@ -8,7 +8,7 @@ namespace tanvoro {
 namespace {
 
 TanvoroResult check(const TanvoroNBTicket *ticket) noexcept {
-    if (!readable(ticket, sizeof *ticket)) return TANVORO_RESULT_INVALID_HANDLE;
+    if (!readable(ticket)) return TANVORO_RESULT_INVALID_HANDLE;
     return ticket->ticket_id == -1 ? TANVORO_RESULT_BAD_PARAM : TANVORO_RESULT_OK;
 }
 

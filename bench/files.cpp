@@ -124,17 +124,15 @@ public:
     void compare(const Setting &setting, const std::string &what, double least, const char *confirm,
                  Library library, Baseline baseline) {
         const Exchange confirmation = call(confirm);
-        double extra = 0, library_work = 0, baseline_work = 0;
+        double library_work = 0, baseline_work = 0;
         const Comparison times = bench::compare(
-            setting.quick ? 6 : 32,
+            setting.quick ? 4 : 12,
             [&] {
-                const ExtraMemory memory;
                 const double before = processor_seconds();
                 const Stopwatch watch;
                 library();
                 const double seconds = watch.seconds();
                 library_work += processor_seconds() - before;
-                extra = std::max(extra, memory.peak());
                 return seconds;
             },
             [&] {
@@ -148,7 +146,9 @@ public:
             });
         print_at_least("Throughput of " + what + ", against a bare loop", 1 / times.ratio(), least);
         print_at_most("Processor time of it, against the bare loop", library_work / baseline_work, 1.4);
-        print_at_most("Extra memory of it, in MiB", extra / 1024, 8);
+        const ExtraMemory memory; // whose preparations would slow the next transfer down
+        library();
+        print_at_most("Extra memory of it, in MiB", memory.peak() / 1024, 8);
     }
 
 private:

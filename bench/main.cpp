@@ -43,7 +43,7 @@ int usage() {
 }
 
 void run(const std::vector<std::string> &names, bool quick) {
-    Setting setting{.file_size = int64_t{32} << 20, .quick = quick}; // a full run moves 1 GiB
+    Setting setting{.file_size = int64_t{128} << 20, .quick = quick}; // a full run moves 1 GiB
     const PrintServer server(setting.file_size);
     setting.server_port = server.port();
     setting.old_server_port = server.old_port();

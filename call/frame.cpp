@@ -292,7 +292,7 @@ private:
         if (!find_server()) return Verdict::Refused;
         if (function_.ticketed) {
             const TanvoroNBTicket *ticket = ticket_of(function_, arguments_);
-            if (ticket && !readable(ticket, sizeof *ticket)) return Verdict::Refused;
+            if (ticket && !readable(ticket)) return Verdict::Refused;
         }
         if (function_.checks != Checks::Full) return Verdict::Passed;
         if (!server_) return function_.null_handle ? Verdict::Passed : Verdict::Refused;
@@ -310,9 +310,9 @@ private:
     const TanvoroServerHandle *named_server() noexcept {
         if (function_.checks == Checks::None || function_.parameters.empty()) return nullptr;
         const size_t place = function_.connection;
-        const void *session =
-            function_.parameters[place].type == Type::Session ? arguments_[place].pointer : nullptr;
-        named_ = !session || readable(session, sizeof(TanvoroSessionHandle));
+        const bool in_session = function_.parameters[place].type == Type::Session;
+        const auto *session = in_session ? argument<TanvoroSessionHandle *>(arguments_[place]) : nullptr;
+        named_ = !session || readable(session);
         return named_ ? server_of(function_, arguments_) : nullptr;
     }
 

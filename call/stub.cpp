@@ -35,12 +35,24 @@ bool exchanges_secret(Fields parameters) noexcept {
     return std::ranges::any_of(parameters, &Field::credential);
 }
 
+bool closes_session(const Procedure &procedure) noexcept {
+    const std::string_view name(procedure.name);
+    return name.ends_with("_closeSession") || name == "AUTH_logout";
+}
+
 /// A session that a call opens belongs to the call's connection as soon as the server has answered.
-void bind_session(Fields parameters, const Slot *arguments, TanvoroServerHandle *server) noexcept {
-    for (size_t i = 0; i < parameters.size(); i++)
-        if (parameters[i].type == Type::Session && parameters[i].direction == Direction::Out &&
-            arguments[i].pointer)
-            argument<TanvoroSessionHandle *>(arguments[i])->server_handle = server;
+void bind_session(const Procedure &procedure, const Slot *arguments, TanvoroServerHandle *server) noexcept {
+    const Fields parameters = procedure.parameters;
+    for (size_t i = 0; i < parameters.size(); i++) {
+        auto *session = argument<TanvoroSessionHandle *>(arguments[i]);
+        if (parameters[i].type != Type::Session || !session) continue;
+        if (parameters[i].direction == Direction::Out) {
+            session->server_handle = server;
+            remember_record(session);
+        } else if (closes_session(procedure)) {
+            forget_record(session);
+        }
+    }
 }
 
 /// Calls the server's own implementation, for a handle whose server lives in this process.
@@ -176,7 +188,7 @@ Outcome end_attempt(const Function &function, const Slot *arguments, int32_t sta
     TanvoroServerHandle *server = server_of(function, arguments);
     if (exchanges_secret(procedure.parameters)) reply.keep_secret();
     int32_t result = TANVORO_RESULT_OK;
-    if (status >= 0) bind_session(procedure.parameters, arguments, server);
+    if (status >= 0) bind_session(procedure, arguments, server);
     if (status >= 0 && !procedure.one_way)
         status = trpc_client_trpc_sscanf(reply.bytes(), procedure, &result, arguments, landed);
     if (status < 0) return failed(tanvoro_client_trpc_map_return_codes(status, server, procedure.name));

@@ -35,13 +35,14 @@ struct HandleEntry {
 
 namespace {
 
+constexpr uintptr_t golden = 0x9E3779B97F4A7C15; // spreads addresses
+
 using Chain = std::atomic<HandleEntry *>;
 
 constinit std::array<Chain, 1024> chains;
 ProcessMutex registry_mutex; // for whoever takes or adds an entry
 
 Chain &chain_of(const TanvoroServerHandle *handle) noexcept {
-    constexpr uintptr_t golden = 0x9E3779B97F4A7C15;
     return chains[(reinterpret_cast<uintptr_t>(handle) * golden) >> 54];
 }
 
@@ -262,6 +263,28 @@ bool readable(const void *address, size_t size) noexcept {
         last >= first && word_readable(first) && (first >> page_bits == last >> page_bits || word_readable(last));
     errno = before;
     return result;
+}
+
+namespace {
+
+/// Whoever finds the place taken is remembered instead: the other is asked for again.
+std::atomic<const void *> &memory_for(const void *record) noexcept {
+    static constinit std::array<std::atomic<const void *>, 1024> remembered;
+    return remembered[(reinterpret_cast<uintptr_t>(record) * golden) >> 54];
+}
+
+} // namespace
+
+void remember_record(const void *record) noexcept {
+    memory_for(record).store(record, std::memory_order_relaxed);
+}
+
+void forget_record(const void *record) noexcept {
+    memory_for(record).compare_exchange_strong(record, nullptr, std::memory_order_relaxed);
+}
+
+bool is_remembered(const void *record) noexcept {
+    return record && memory_for(record).load(std::memory_order_relaxed) == record;
 }
 
 } // namespace tanvoro

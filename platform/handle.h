@@ -180,4 +180,16 @@ TANVORO_CORE_API Credentials handle_credentials(const TanvoroServerHandle *handl
 /// Whether `size` bytes at the address can be read.
 TANVORO_CORE_API bool readable(const void *address, size_t size) noexcept;
 
+// Records of the program's that the library has filled: open sessions and tickets in use. They need not be asked
+// for, which costs a system call.
+
+TANVORO_CORE_API void remember_record(const void *record) noexcept;
+TANVORO_CORE_API void forget_record(const void *record) noexcept;
+TANVORO_CORE_API bool is_remembered(const void *record) noexcept;
+
+template <class Record>
+bool readable(const Record *record) noexcept {
+    return is_remembered(record) || readable(record, sizeof *record);
+}
+
 } // namespace tanvoro

@@ -323,6 +323,7 @@ public:
         while (ticket_->waiters) unlink(*ticket_->waiters);
         while (ticket_->hooks) unlink(*ticket_->hooks);
         unlink(*ticket_);
+        forget_record(ticket_->record);
         if (!ticket_->on_stack) delete ticket_;
         ticket_ = nullptr;
     }
@@ -516,7 +517,9 @@ int32_t make_ticket(TanvoroNBTicket *record, const Work &work, const char *name,
         if (former && former->record == record && !former->abandoned) return TANVORO_RESULT_CANNOT_REUSE_NBTICKET;
     }
     ticket = new (std::nothrow) Ticket(record, work, name, false);
-    return ticket ? 0 : TANVORO_RESULT_OUT_OF_MEMORY;
+    if (!ticket) return TANVORO_RESULT_OUT_OF_MEMORY;
+    remember_record(record);
+    return 0;
 }
 
 } // namespace

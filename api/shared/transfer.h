@@ -41,7 +41,6 @@ public:
                 moved_ += piece.size;
                 report();
             }
-            Sleep(0);
             if (piece.result != TANVORO_RESULT_OK) return piece.result;
             if (canceled_) return TANVORO_RESULT_CANCELED;
             if (piece.size <= 0) return TANVORO_RESULT_OK;
