@@ -1,4 +1,5 @@
 // Both ends of the wire, with a server that knows no procedures: whatever a test makes of the requests.
+#include "platform/frame.h"
 #include "platform/server_end.h"
 #include "platform/ticket.h"
 #include "wire.h"
@@ -7,6 +8,7 @@
 #include <atomic>
 #include <cmath>
 #include <fcntl.h>
+#include <filesystem>
 #include <fstream>
 #include <future>
 #include <linux/tcp.h>
@@ -304,7 +306,149 @@ TEST(Transport, LimitsTheTimeOfACall) {
     EXPECT_EQ(client.ask(""), "in time");
 }
 
-// ---- Links that fail
+// ---- Calls without a thread
+
+/// A call that ends its ticket itself.
+struct Started : StartedCall {
+    explicit Started(const Client &client, RemoteCall call = {.name = "slow"}) {
+        EXPECT_EQ(nb_begin(&ticket, "started"), 0);
+        call.ticket = &ticket;
+        answer = trpc_start_call(client.handle.uid, call, *this);
+        if (answer != 0) nb_end(ticket.ticket_id, answer);
+    }
+    void ended(int32_t status, Buffer &bytes) noexcept override {
+        reply = std::move(bytes);
+        ++ends;
+        nb_end(ticket.ticket_id, status);
+    }
+    int32_t now() {
+        int32_t value = 0;
+        nb_check_progress(&ticket, nullptr, nullptr, &value);
+        return value;
+    }
+    int32_t result() {
+        int32_t value = 0;
+        nb_wait_check_progress_and_destroy(&ticket, nullptr, nullptr, &value);
+        return value;
+    }
+
+    TanvoroNBTicket ticket{};
+    int32_t answer;
+    std::atomic<int> ends{0};
+    Buffer reply;
+};
+
+TEST(StartedCalls, EndInEveryWay) {
+    const struct {
+        const char *name;
+        int32_t result;
+        std::function<void(ServerEnd &, TanvoroNBTicket &, uint32_t id)> happens;
+        int32_t timeout_seconds = 0;
+    } ways[] = {
+        {"answered", 6, [](ServerEnd &end, auto &, uint32_t id) { end.reply(id, 0, bytes_of("answer")); }},
+        {"refused", call_unknown_procedure, [](ServerEnd &end, auto &, uint32_t id) { end.refuse_procedure(id); }},
+        {"canceled", call_canceled, [](ServerEnd &, TanvoroNBTicket &ticket, uint32_t) { nb_cancel(&ticket); }},
+        {"cut", call_link_lost, [](ServerEnd &end, auto &, uint32_t) { end.cut(); }},
+        {"late", call_timed_out, [](ServerEnd &, auto &, uint32_t) { clock_advance(5s); }, 5},
+    };
+    for (const auto &way : ways)
+        for (int waiting = 0; waiting < 3; ++waiting) {
+            SCOPED_TRACE(std::string(way.name) + ", " + std::to_string(waiting) + " wait");
+            std::promise<uint32_t> asked;
+            TestServer server([&](ServerEnd &, Request &request) {
+                if (request.kind == Request::Kind::Call) asked.set_value(request.id);
+            });
+            Client client(server.port());
+            Started call(client, {.name = "slow", .timeout_seconds = way.timeout_seconds});
+            std::vector<std::thread> threads;
+            for (int i = 0; i < waiting; ++i) threads.emplace_back([&] { nb_wait(&call.ticket); });
+            const uint32_t id = asked.get_future().get();
+            EXPECT_EQ(call.now(), TANVORO_RESULT_PENDING);
+            if (waiting != 0) std::this_thread::sleep_for(2ms); // so that they do
+            way.happens(server.first(), call.ticket, id);
+            EXPECT_TRUE(eventually([&] { return call.now() != TANVORO_RESULT_PENDING; }));
+            for (std::thread &thread : threads) thread.join();
+            EXPECT_EQ(call.result(), way.result);
+            EXPECT_EQ(call.ends, 1);
+        }
+}
+
+TEST(StartedCalls, NoticeAServerThatHasGoneSilent) {
+    std::promise<void> end;
+    auto ended = end.get_future().share();
+    TestServer deaf([&](ServerEnd &, Request &) { ended.wait(); });
+    Client client(deaf.port());
+    Started call(client);
+    const Moment start = clock_now();
+    while (call.now() == TANVORO_RESULT_PENDING && clock_now() - start < 100s) {
+        std::this_thread::sleep_for(20ms);
+        clock_advance(1s);
+    }
+    EXPECT_GE(clock_now() - start, 16s) << "8 seconds of silence, and as many for the probe";
+    EXPECT_LE(clock_now() - start, 30s);
+    tanvoro_trpc_io_disconnect(client.handle.uid);
+    EXPECT_EQ(call.result(), call_link_lost);
+    end.set_value();
+}
+
+TEST(StartedCalls, AreNotSentToAFullSocket) {
+    std::promise<void> end;
+    auto ended = end.get_future().share();
+    std::atomic<int> arrived{0};
+    TestServer server([&](ServerEnd &connection, Request &request) {
+        ended.wait();
+        ++arrived;
+        echo(connection, request);
+    });
+    Client client(server.port());
+    const std::string large(1024 * 1024, 'x');
+    std::list<Started> calls;
+    do calls.emplace_back(client, RemoteCall{.name = "echo", .request = bytes_of(large)});
+    while (calls.back().answer == 0 && calls.size() < 100);
+    EXPECT_EQ(calls.back().answer, call_must_wait);
+    end.set_value();
+    for (Started &call : calls) {
+        const int32_t result = call.result();
+        EXPECT_EQ(result, call.answer == 0 ? static_cast<int32_t>(large.size()) : call_must_wait);
+        EXPECT_TRUE(call.answer != 0 || text_of(call.reply.bytes()) == large);
+    }
+    EXPECT_EQ(arrived, static_cast<int>(calls.size()) - 1);
+}
+
+TEST(StartedCalls, TakeNoThreadsAndCallBackOnWorkers) {
+    std::vector<uint32_t> ids;
+    std::atomic<int> callbacks{0};
+    TestServer server([&](ServerEnd &end, Request &request) {
+        if (request.procedure == "echo") return echo(end, request);
+        ids.push_back(request.id);
+    });
+    Client client(server.port());
+    const auto threads = [] { return std::distance(std::filesystem::directory_iterator("/proc/self/task"), {}); };
+    struct Call : Started {
+        using Started::Started;
+        const Client *client = nullptr;
+        std::atomic<int> *callbacks = nullptr;
+    };
+    const auto before = threads();
+    std::list<Call> calls;
+    for (int i = 0; i < 50; ++i) calls.emplace_back(client);
+    EXPECT_EQ(client.ask("others go on"), "others go on"); // by now the server knows them all
+    EXPECT_LE(threads(), before + 1) << "the event loop may be new";
+    for (Call &call : calls) {
+        call.client = &client;
+        call.callbacks = &callbacks;
+        const auto ask = [](char *state) { // who reads the replies could not do that
+            auto &call = *reinterpret_cast<Call *>(state);
+            EXPECT_EQ(call.client->ask("from a callback"), "from a callback");
+            ++*call.callbacks;
+        };
+        nb_register_callback(&call.ticket, ask, reinterpret_cast<char *>(&call));
+    }
+    for (uint32_t id : ids) server.first().reply(id, 0, {});
+    EXPECT_EQ(calls.front().result(), 0); // one is waited for, the others are not
+    EXPECT_TRUE(eventually([&] { return callbacks == 50; }));
+    for (auto call = std::next(calls.begin()); call != calls.end(); ++call) EXPECT_EQ(call->result(), 0);
+}
 
 /// Runs the clock on while a call waits.
 int32_t call_while_time_passes(const Client &client, std::chrono::seconds time,
@@ -317,6 +461,44 @@ int32_t call_while_time_passes(const Client &client, std::chrono::seconds time,
     if (call.wait_for(0s) != std::future_status::ready) tanvoro_trpc_io_disconnect(client.handle.uid);
     return call.get();
 }
+
+TEST(Transport, LeavesRepliesWhereTheCallerHasRoom) {
+    constexpr size_t size = 100000;
+    const std::string answer = "head" + std::string(size, 'a');
+    std::promise<void> go_on;
+    TestServer server([&, after = go_on.get_future().share()](ServerEnd &end, Request &request) {
+        if (request.procedure != "halting") return end.reply(request.id, 0, bytes_of(answer));
+        std::string frame(
+            reinterpret_cast<const char *>(FrameStart(FrameType::Reply, request.id).bytes(answer.size()).data()),
+            sizeof(FrameHeader));
+        frame += answer;
+        end.raw(bytes_of(frame).first(50000));
+        after.wait();
+        end.raw(bytes_of(frame).subspan(50000));
+    });
+    Client client(server.port());
+    std::vector<uint8_t> room(size);
+    size_t landed = 0;
+    RemoteCall call{.name = "whole", .landing = {.before = 4, .room = room}, .landed = &landed};
+    EXPECT_EQ(client.call(call), static_cast<int32_t>(answer.size()));
+    EXPECT_EQ(landed, size);
+    EXPECT_EQ(text_of(client.reply.bytes()) + text_of(room), answer);
+
+    call.landing.room = std::span(room).first(size - 1); // too small: the reply comes as a whole
+    EXPECT_EQ(client.call(call), static_cast<int32_t>(answer.size()));
+    EXPECT_EQ(landed, 0u);
+    EXPECT_EQ(text_of(client.reply.bytes()), answer);
+
+    // The caller gives up in the middle. From then on the room is not touched.
+    call = {.name = "halting", .timeout_seconds = 5, .landing = {.before = 4, .room = room}, .landed = &landed};
+    EXPECT_EQ(call_while_time_passes(client, 30s, call), call_timed_out);
+    std::ranges::fill(room, 'b');
+    go_on.set_value();
+    EXPECT_EQ(client.ask("", "whole"), answer);
+    EXPECT_EQ(text_of(room), std::string(size, 'b'));
+}
+
+// ---- Links that fail
 
 TEST(Transport, TellsASlowServerFromABrokenLink) {
     std::promise<void> end;
