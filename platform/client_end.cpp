@@ -46,10 +46,14 @@ struct ClientEnd::Call : Link::Seat {
 
 /// The calling thread's place for the time of one exchange.
 struct ClientEnd::Sitting {
-    Call &call;
+    Call *call;
 
-    Sitting(ClientEnd &end, Milliseconds silence, bool answered) : call(end.sit(silence, answered)) {}
-    ~Sitting() { call.end->leave(call); }
+    Sitting(ClientEnd &end, Milliseconds silence, bool answered) : call(&end.sit(silence, answered)) {}
+    ~Sitting() {
+        if (call) call->end->leave(*call);
+    }
+    Sitting(const Sitting &) = delete;
+    Sitting &operator=(const Sitting &) = delete;
 };
 
 ClientEnd::ClientEnd(std::unique_ptr<Stream> stream, FrameReader frames, const Admission &admission)
@@ -157,18 +161,18 @@ int32_t ClientEnd::call(const RemoteCall &call, Buffer &reply) {
     const Body body(call.request, call.left_out);
     if (body.size() > request_max) return codec_undecodable;
     Sitting place(*this, silence_of(call.idle_timeout_seconds), !call.one_way);
-    CancelHook hook(call.ticket ? call.ticket->ticket_id : -1, cancel_waiting, &place.call);
-    place.call.landing.before = call.landing.before;
-    place.call.landing.room = call.landing.room;
+    CancelHook hook(call.ticket ? call.ticket->ticket_id : -1, cancel_waiting, place.call);
+    place.call->landing.before = call.landing.before;
+    place.call->landing.room = call.landing.room;
     Exchange exchange{body,          moment_after(call.timeout_seconds),
                       !call.one_way, call.sealed || seals_everything(),
                       call.ticket,   call.sent};
-    FrameStart start = start_of(call, place.call.id);
-    int32_t status = make(exchange, place.call, start);
+    FrameStart start = start_of(call, place.call->id);
+    int32_t status = make(exchange, *place.call, start);
     if (status < 0 || call.one_way) return status;
-    reply = std::move(place.call.reply);
-    if (call.landed) *call.landed = place.call.landed;
-    return static_cast<int32_t>(reply.size() + place.call.landed);
+    reply = std::move(place.call->reply);
+    if (call.landed) *call.landed = place.call->landed;
+    return static_cast<int32_t>(reply.size() + place.call->landed);
 }
 
 // ---- Calls without a thread
@@ -176,65 +180,33 @@ int32_t ClientEnd::call(const RemoteCall &call, Buffer &reply) {
 int32_t ClientEnd::start(const RemoteCall &call, StartedCall &started) {
     const Body body(call.request, call.left_out);
     if (body.size() > request_max) return codec_undecodable;
-    const Sending now_or_never{.sealed = call.sealed || seals_everything(), .waits_for_nobody = true};
-    if (call.one_way) {
-        FrameStart start = start_of(call, 0);
-        const Sent sent = send(start, body, now_or_never);
-        if (sent == Sent::Yes) {
-            Buffer nothing;
-            started.ended(0, nothing);
-            return 0;
-        }
-        if (sent != Sent::Lost) return call_must_wait;
+    const int32_t ticket_id = call.ticket->ticket_id; // the record may go with the call
+    Sitting place(*this, silence_of(call.idle_timeout_seconds), !call.one_way);
+    Call &own = *place.call;
+    const uint32_t id = own.id;
+    own.ticket_id = ticket_id;
+    own.limit = moment_after(call.timeout_seconds);
+    {
+        std::lock_guard lock(mutex_);
+        own.started = &started;
+        own.attended = true; // nobody else may end it as long as its request is read
+    }
+    if (!call.one_way) look_after(own);
+    FrameStart start = start_of(call, id);
+    const Sent sent = send(start, body, {.sealed = call.sealed || seals_everything(), .waits_for_nobody = true});
+    if (sent == Sent::Lost) {
         note_lost_call(uid, handle_record);
         return call_link_lost;
     }
-    Call &place = sit(silence_of(call.idle_timeout_seconds), true);
-    const uint32_t id = place.id;
-    {
-        std::lock_guard lock(mutex_);
-        place.ticket_id = call.ticket->ticket_id;
-        place.limit = moment_after(call.timeout_seconds);
-        place.started = &started;
-        ++unattended_;
-    }
-    try {
-        look_after(place);
-        FrameStart start = start_of(call, id);
-        const Sent sent = send(start, body, now_or_never);
-        if (sent != Sent::Yes) {
-            if (!take_back(id)) return 0; // somebody has ended it
-            if (sent != Sent::Lost) return call_must_wait;
-            note_lost_call(uid, handle_record);
-            return call_link_lost;
-        }
-    } catch (...) {
-        if (take_back(id)) throw;
+    if (sent != Sent::Yes) return call_must_wait;
+    place.call = nullptr;
+    if (call.one_way) {
+        conclude(own, 0);
         return 0;
     }
-    nb_follow(call.ticket->ticket_id, uid, id);
-    listen();
+    part(own);
+    nb_follow(ticket_id, uid, id);
     return 0;
-}
-
-/// Takes a started call out that nobody has ended. `started` hears nothing of it then.
-bool ClientEnd::take_back(uint32_t id) noexcept {
-    std::unique_lock lock(mutex_);
-    Call *call = find(id);
-    if (!call) return false;
-    forget(*call);
-    lock.unlock();
-    leave(*call);
-    return true;
-}
-
-/// Ends a started call that has been taken out, on the calling thread.
-void ClientEnd::conclude(Call &call, int32_t status) noexcept {
-    StartedCall &started = *call.started;
-    Buffer reply = std::move(call.reply);
-    leave(call);
-    if (status == call_link_lost) note_lost_call(uid, handle_record);
-    started.ended(status < 0 ? status : static_cast<int32_t>(reply.size()), reply);
 }
 
 void ClientEnd::attend(uint32_t id) noexcept {
@@ -248,22 +220,37 @@ void ClientEnd::attend(uint32_t id) noexcept {
         wait(*call, call->limit);
     } catch (const std::bad_alloc &) { // then others read
     }
-    lock.lock();
-    if (call->answered) {
+    part(*call);
+}
+
+/// Leaves a started call to itself that the calling thread has attended to, or ends it.
+void ClientEnd::part(Call &call) noexcept {
+    std::unique_lock lock(mutex_);
+    if (call.answered) {
         lock.unlock();
-        return conclude(*call, call->status);
+        return conclude(call, call.status);
     }
-    if (!call->canceled && !lost() && clock_now() < call->limit) {
-        call->attended = false;
+    if (!call.canceled && !lost() && clock_now() < call.limit) {
+        call.attended = false;
         ++unattended_;
         lock.unlock();
         return listen();
     }
-    forget(*call);
-    const int32_t failure = failure_of(*call);
+    const uint32_t id = call.id;
+    forget(call);
+    const int32_t failure = failure_of(call);
     lock.unlock();
     give_up(id);
-    conclude(*call, failure);
+    conclude(call, failure);
+}
+
+/// Ends a started call that waits for nothing any more, on the calling thread.
+void ClientEnd::conclude(Call &call, int32_t status) noexcept {
+    StartedCall &started = *call.started;
+    Buffer reply = std::move(call.reply);
+    leave(call);
+    if (status == call_link_lost) note_lost_call(uid, handle_record);
+    started.ended(status < 0 ? status : static_cast<int32_t>(reply.size()), reply);
 }
 
 void ClientEnd::cancel(uint32_t id) noexcept {
@@ -325,10 +312,10 @@ Moment ClientEnd::look() noexcept {
 
 int32_t ClientEnd::tell_interest(const Channel::Interest &interest, bool wait, Moment end) {
     Sitting place(*this, default_silence, wait);
-    CancelHook hook(-1, cancel_waiting, &place.call);
-    FrameStart start(FrameType::Interest, place.call.id, interest.code);
+    CancelHook hook(-1, cancel_waiting, place.call);
+    FrameStart start(FrameType::Interest, place.call->id, interest.code);
     start.put(interest.number).put(interest.wanted);
-    return make({.end = wait ? end : at_once, .answered = wait}, place.call, start);
+    return make({.end = wait ? end : at_once, .answered = wait}, *place.call, start);
 }
 
 void ClientEnd::set_idle_timeout(int32_t seconds) noexcept {
@@ -340,9 +327,9 @@ int32_t ClientEnd::encrypt(bool on, Moment end) {
     if (!on) return 0;
     // The server seals its frames too once it has got a sealed one.
     Sitting place(*this, default_silence, true);
-    CancelHook hook(-1, cancel_waiting, &place.call);
-    FrameStart probe(FrameType::Probe, place.call.id);
-    return make({.end = end, .sealed = true}, place.call, probe);
+    CancelHook hook(-1, cancel_waiting, place.call);
+    FrameStart probe(FrameType::Probe, place.call->id);
+    return make({.end = end, .sealed = true}, *place.call, probe);
 }
 
 /// Makes the session for sealed frames, unless another thread has made it. 0 or a CallFailure.

@@ -77,7 +77,7 @@ private:
     void add(Call &call) noexcept;
     Call *find(uint32_t id) noexcept;
     void forget(Call &call) noexcept;
-    bool take_back(uint32_t id) noexcept;
+    void part(Call &call) noexcept;
     void conclude(Call &call, int32_t status) noexcept;
     void look_after(const Call &call);
     int32_t make(const Exchange &exchange, Call &call, FrameStart &start);
