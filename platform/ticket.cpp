@@ -159,6 +159,7 @@ struct Ticket : TicketLink {
     bool returned = false;
     bool calling = false;
     bool left = false;      // a worker will call the callbacks
+    bool stranded = false;  // none was to be had: whoever waits for the end calls them, or a worker later on
     std::thread::id caller; // runs the callback
     bool abandoned = false;
     bool canceled = false;
@@ -249,7 +250,10 @@ public:
     bool held_up() const noexcept { return !ticket_->returned && TicketScope::has(id_); }
     void wait_for_end() noexcept {
         if (ticket_->call != 0) pause([uid = ticket_->uid, call = ticket_->call] { attend_call(uid, call); });
-        if (ticket_) wait(never, [](Ticket &ticket) { return ticket.over(); });
+        while (ticket_ && !ticket_->over()) {
+            wait(never, [](Ticket &ticket) { return ticket.over() || (ticket.returned && ticket.stranded); });
+            if (ticket_ && ticket_->stranded) call_callbacks();
+        }
     }
 
     /// Notes a cancel in one of the ticket's marks and wakes whoever waits for it. Hooks that are set from now on
@@ -275,7 +279,7 @@ public:
     /// `worker`: the thread works for nobody yet, and does for the ticket as long as that runs.
     void call_callbacks(bool worker = false) noexcept {
         if (ticket_->calling) return;
-        ticket_->left = false;
+        ticket_->left = ticket_->stranded = false;
         while (Callback *due = ticket_->due()) {
             due->percent = ticket_->percent;
             due->count = ticket_->count;
@@ -373,16 +377,19 @@ private:
     void ready(bool) override {}
     void forsake() noexcept override {}
     bool settle() override {
-        bool all = true;
+        bool done = true;
         for (Shard &shard : shards())
             for (size_t i = 0; i < block_size; ++i)
-                if (int32_t id = left_in(shard, i); id != -1) all = call_on_worker(id) && all;
-        return all;
+                if (const int32_t id = stranded_in(shard, i); id != -1) {
+                    call_on_worker(id);
+                    done = false; // until nobody is left
+                }
+        return done;
     }
-    static int32_t left_in(Shard &shard, size_t place) noexcept {
+    static int32_t stranded_in(Shard &shard, size_t place) noexcept {
         const std::lock_guard lock(shard.mutex);
         for (const TicketLink *link = shard.tickets[place]; link; link = link->next)
-            if (static_cast<const Ticket *>(link)->left) return static_cast<const Ticket *>(link)->id;
+            if (static_cast<const Ticket *>(link)->stranded) return static_cast<const Ticket *>(link)->id;
         return -1;
     }
 };
@@ -395,9 +402,13 @@ void HeldTicket::leave_callbacks() noexcept {
         return;
     }
     if (ticket_->calling || std::exchange(ticket_->left, true)) return;
-    pause([id = id_] {
-        if (!call_on_worker(id)) Retry::later();
-    });
+    bool found = false;
+    pause([&] { found = call_on_worker(id_); });
+    if (found || !ticket_) return;
+    ticket_->left = false;
+    ticket_->stranded = true;
+    ticket_->notify();
+    pause(Retry::later);
 }
 
 // ---- Cancels that reach further than the ticket

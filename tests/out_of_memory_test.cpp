@@ -188,9 +188,13 @@ TanvoroResult visit(int port) {
             tanvoro_free(jobs);
         }
         if (note(JOBM_getNumJobs(&session, &jobs_there, &number))) {
+            std::atomic<bool> called{false};
+            note(NB_registerCallback(&number, reinterpret_cast<char *>(&called),
+                                     [](char *called) { *reinterpret_cast<std::atomic<bool> *>(called) = true; }));
             TanvoroResult result = TANVORO_RESULT_PENDING;
             note(NB_blockAndCheck(&number, &result));
             note(result);
+            EXPECT_TRUE(called);
             note(NB_destroy(&number));
         }
         if (note(INIT_encrypt(&server, nullptr)))

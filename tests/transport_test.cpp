@@ -480,22 +480,24 @@ TEST(Transport, LeavesRepliesWhereTheCallerHasRoom) {
     std::vector<uint8_t> room(size);
     size_t landed = 0;
     RemoteCall call{.name = "whole", .landing = {.before = 4, .room = room}, .landed = &landed};
-    EXPECT_EQ(client.call(call), static_cast<int32_t>(answer.size()));
+    for (int i = 0; i < 100 && landed != size; ++i) { // unless another thread happens to read it
+        EXPECT_EQ(client.call(call), static_cast<int32_t>(answer.size()));
+        EXPECT_TRUE(text_of(client.reply.bytes()) + text_of(std::span(room).first(landed)) == answer);
+    }
     EXPECT_EQ(landed, size);
-    EXPECT_EQ(text_of(client.reply.bytes()) + text_of(room), answer);
 
     call.landing.room = std::span(room).first(size - 1); // too small: the reply comes as a whole
     EXPECT_EQ(client.call(call), static_cast<int32_t>(answer.size()));
     EXPECT_EQ(landed, 0u);
-    EXPECT_EQ(text_of(client.reply.bytes()), answer);
+    EXPECT_TRUE(text_of(client.reply.bytes()) == answer);
 
     // The caller gives up in the middle. From then on the room is not touched.
     call = {.name = "halting", .timeout_seconds = 5, .landing = {.before = 4, .room = room}, .landed = &landed};
     EXPECT_EQ(call_while_time_passes(client, 30s, call), call_timed_out);
     std::ranges::fill(room, 'b');
     go_on.set_value();
-    EXPECT_EQ(client.ask("", "whole"), answer);
-    EXPECT_EQ(text_of(room), std::string(size, 'b'));
+    EXPECT_TRUE(client.ask("", "whole") == answer);
+    EXPECT_TRUE(text_of(room) == std::string(size, 'b'));
 }
 
 // ---- Links that fail
