@@ -33,10 +33,15 @@ bool is_down(const TanvoroServerHandle *server) noexcept {
     return read_shared(server->uid) <= 0 || (extension && extension->fubar != 0);
 }
 
-/// Whether a connect keeps the connection alive, and can do so while the calling thread waits.
-bool reconnects(const TanvoroServerHandle *server) noexcept {
+/// Whether a connect keeps the connection alive.
+bool comes_back(const TanvoroServerHandle *server) noexcept {
     const TanvoroServerHandleExtension *extension = tanvoro_get_tshx(server);
-    return extension && extension->auto_reconnect_ticket.load() && !called_by_connect(extension);
+    return extension && extension->auto_reconnect_ticket.load();
+}
+
+/// And whether it can do so while the calling thread waits.
+bool reconnects(const TanvoroServerHandle *server) noexcept {
+    return comes_back(server) && !called_by_connect(tanvoro_get_tshx(server));
 }
 
 // ---- Repeating a call on a connection that comes back by itself
@@ -91,8 +96,8 @@ private:
 /// A first attempt that was made without a thread.
 struct First {
     Moment start;
-    Counts counts;
-    Outcome outcome;
+    Counts counts = {};
+    Outcome outcome = {};
 };
 
 /// Runs the work of a call. On a handle that reconnects by itself it starts again, as long as the connection is
@@ -191,17 +196,15 @@ struct Detached : StartedCall {
     void begin() noexcept {
         int32_t result;
         try {
-            job.first = {clock_now(),
-                         reconnects(ticket.server_handle) ? Counts(job.function.parameters, job.arguments)
-                                                          : Counts(),
-                         {}};
+            job.first = First{.start = clock_now()};
+            if (comes_back(ticket.server_handle)) job.first->counts = {job.function.parameters, job.arguments};
             result = begin_attempt(job.function, job.arguments, *this);
         } catch (...) {
             result = result_of_exception();
         }
         if (result == call_must_wait) {
             job.first = {};
-            go_on();
+            go_on(TANVORO_RESULT_OUT_OF_MEMORY);
         } else if (result != 0) {
             end(failed(job.function, static_cast<TanvoroResult>(result)));
         }
@@ -219,16 +222,16 @@ struct Detached : StartedCall {
 
 private:
     void end(const Outcome &outcome) noexcept {
-        const TanvoroServerHandle *server = ticket.server_handle;
-        if (job.first && outcome.value.i32 == TANVORO_RESULT_CONNECTION_FAILED && reconnects(server)) {
-            job.first->outcome = outcome;
-            return go_on(); // which may repeat the call
-        }
         const bool canceled = job.function.returns == Returns::Result && nb_is_canceled(&ticket);
-        finish(canceled ? TANVORO_RESULT_CANCELED : outcome.value.i32);
+        const int32_t result = canceled ? TANVORO_RESULT_CANCELED : outcome.value.i32;
+        if (result != TANVORO_RESULT_CONNECTION_FAILED || !job.first || !comes_back(ticket.server_handle))
+            return finish(result);
+        job.first->outcome = outcome;
+        go_on(result); // which may repeat the call
     }
-    void go_on() noexcept {
-        if (!nb_go_on(ticket.ticket_id, work())) finish(TANVORO_RESULT_OUT_OF_MEMORY);
+    /// Leaves the call to a worker, or ends it when there is none.
+    void go_on(int32_t otherwise) noexcept {
+        if (!nb_go_on(ticket.ticket_id, work())) finish(otherwise);
     }
     void finish(int32_t result) noexcept {
         const int32_t id = ticket.ticket_id;
