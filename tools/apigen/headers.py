@@ -16,12 +16,20 @@ CONVENTIONS = """\
  * FT_openSession ...), and closes both in the end. Their records stay in place as long as they are used.
  *
  * - Results: most functions return a TanvoroResult. trpc_enum_TanvoroResult_get_description explains one in words.
+ *   Why a call failed is often known better: a refused port, a wrong protocol and a port without TLS all give
+ *   TANVORO_RESULT_CONNECTION_FAILED. The function that tanvoro_setTraceHook sets gets the reason as a sentence.
  * - Tickets: the last parameter of most functions may be NULL; the function returns when it has done its work. Given a
  *   ticket, it returns at once and goes on by itself. The functions of nb.h show its progress and its result, cancel it
  *   and release the ticket. Until it has ended it uses what it was given (but see INIT_copyNBInputBuffers).
  * - Memory: what a function allocates belongs to the program, and the function's comment names the one that frees it.
- * - Threads: functions may be called on any thread, also on the same connection at once. Callbacks mostly run on threads of the
- *   library.
+ * - Threads: functions may be called on any thread, also on the same connection at once. Callbacks mostly run on
+ *   threads of the library.
+ * - Broken connections: calls give TANVORO_RESULT_CONNECTION_FAILED, but a subscription (JOBM_getEvents and its like)
+ *   does not end: it only hears nothing more. INIT_monitorServer, on a ticket, ends when the server answers no more.
+ * - Reconnects: INIT_connect can renew a broken connection by itself. The count of its ticket (NB_checkTicket,
+ *   NB_registerProgressCallback) grows by one with every connection that it makes. Subscriptions go on then, but what
+ *   changed meanwhile is not told, and the job list that JOBM_getEvents begins with does not come again. Sessions are
+ *   not opened again, and the server may have ended them. To miss nothing, open new ones then and subscribe anew.
  * - Call trace: with a file's name in the environment variable TRPCDUMP, every call is written there with its
  *   parameters; trpc_tanvoro_global_set_dumpfile changes the name while the program runs.
  */
