@@ -12,7 +12,8 @@ SESSION = "TanvoroSessionHandle *session"
 
 # A wrong declaration, and what the compiler says about it.
 MISTAKES = [
-    ("remot SCAN_x()", "expected 'constant', 'message', 'enum', 'record', 'remote', 'hidden', 'body', 'local' or 'core', found 'remot'"),
+    ("remot SCAN_x()", "expected 'note', 'constant', 'message', 'enum', 'record', 'remote', 'hidden', 'body', 'local' or 'core', found 'remot'"),
+    ("note remote", "expected the lines of a comment for the header, found 'remote'"),
     (f"remote SCAN_x({SESSION})", "expected a text that says what the function does, found the end of the file"),
     (f'remote SCAN_x({SESSION}) "no end', "expected a '\"' at the end of the text, found '\"'"),
     (f'remote SCAN_x({SESSION} "says"', "expected ')', found '\"says\"'"),

@@ -156,7 +156,11 @@ class Headers:
         exported = [f for f in family.functions if f.framed and not f.planned and f.kind != "hidden"]
         parts += [self.function(f) for f in [*exported, *family.core_functions]]
         parts.append("#ifdef __cplusplus\n}\n#endif\n")
-        return self.guarded(guard, f"Kyrel print servers: {family.says}.", parts)
+        says = f"Kyrel print servers: {family.says}."
+        if family.notes:
+            lines = [says, *(line for note in family.notes for line in ("", *note))]
+            says = "/*\n" + "".join(f" * {line}".rstrip() + "\n" for line in lines) + " */\n"
+        return self.guarded(guard, says, parts)
 
     @staticmethod
     def guarded(guard: str, says: str, parts: list[str]) -> str:
