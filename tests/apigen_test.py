@@ -56,7 +56,8 @@ class Apigen(unittest.TestCase):
     def compile(self, declaration: str) -> str:
         """What the compiler says about a file with this declaration in line 3."""
         self.file.write_text(f'family SCAN 1.0 "scan functions"\nremote SCAN_start({SESSION}) "says"\n{declaration}')
-        command = [sys.executable, "-B", APIGEN, "--interface", self.folder, "--output", self.folder / "out"]
+        command = [sys.executable, "-B", APIGEN, "--interface", self.folder, "--version", "1.2.3"]
+        command += ["--output", self.folder / "out"]
         done = subprocess.run(command, capture_output=True, text=True)
         self.assertEqual(done.returncode != 0, done.stderr != "", done.stderr)
         return done.stderr

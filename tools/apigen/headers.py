@@ -88,9 +88,17 @@ def plain(text: str | None) -> str | None:
     return text if re.search(r"\w", text) else None
 
 
+def version_number(version: str) -> str:
+    major, minor, patch = map(int, version.split("."))
+    return (
+        "/** The version of these headers in one number, 10203 for 1.2.3: `#if TANVORO_VERSION >= 10200`. */\n"
+        f"#define TANVORO_VERSION {major * 10000 + minor * 100 + patch}\n"
+    )
+
+
 class Headers:
-    def __init__(self, interface: Interface):
-        self.interface = interface
+    def __init__(self, interface: Interface, version: str):
+        self.interface, self.version = interface, version
 
     def prototype(self, name: str, parameters: list[Declared], returns: str) -> str:
         start = f"TANVORO_API {self.returned(returns)}MSWSTDCALL {name}("
@@ -146,7 +154,7 @@ class Headers:
     def family(self, family: Family) -> str:
         shared = family.file == "common"
         guard = f"TANVORO_{family.file.upper()}_H"
-        parts = [PREAMBLE if shared else "#include <tanvoro/common.h>\n"]
+        parts = [PREAMBLE, version_number(self.version)] if shared else ["#include <tanvoro/common.h>\n"]
         if types := self.types(family):
             parts.append(types)
         parts += [comment(c.says) + f"#define {c.name} {c.value}\n" for c in family.constants]
