@@ -132,9 +132,13 @@ class Headers:
         for v in e.values:
             entries += comment(plain(v.description) or v.says, "    ")
             entries += f"    {v.name} = {v.value},\n"
+        marked = any(re.search(r"<\w+>", v.description or "") for v in e.values)
         lookups = "".join(
-            f"/** The {what} of a {e.name}, a constant text, not to be changed or freed; NULL for a value that has none. */\n"
-            f"TANVORO_API char *MSWSTDCALL trpc_enum_{e.name}_get_{what}({e.name} enum_value);\n"
+            comment(
+                f"The {what} of a {e.name}, a constant text, not to be changed or freed; NULL for a value without one."
+                + (" Some hold HTML, such as <b> marks." if marked and what == "description" else "")
+            )
+            + f"TANVORO_API char *MSWSTDCALL trpc_enum_{e.name}_get_{what}({e.name} enum_value);\n"
             for what in ("name", "description")
         )
         return f"{comment(e.says or f'The values of {e.name}.')}enum {{\n{entries}}};\n\n{lookups}"
