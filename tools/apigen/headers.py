@@ -59,7 +59,10 @@ PREAMBLE = """\
 #define TANVORO_TEXTS char *const *
 #endif
 
-/* Short names for programs that use them; other libraries define some of these words too. */
+/*
+ * Short names for programs that use them. Other headers have some of these words too, such as jpeglib.h its own
+ * boolean: a program that includes one defines TANVORO_NO_SHORT_TYPES first. No header of this library needs them.
+ */
 #if !defined(TANVORO_NO_SHORT_TYPES)
 typedef uint8_t boolean;
 typedef int32_t int32;
