@@ -12,7 +12,8 @@ SESSION = "TanvoroSessionHandle *session"
 
 # A wrong declaration, and what the compiler says about it.
 MISTAKES = [
-    ("remot SCAN_x()", "expected 'constant', 'message', 'enum', 'record', 'remote', 'hidden', 'body', 'local' or 'core', found 'remot'"),
+    ("remot SCAN_x()", "expected 'note', 'constant', 'message', 'enum', 'record', 'remote', 'hidden', 'body', 'local' or 'core', found 'remot'"),
+    ("note remote", "expected the lines of a comment for the header, found 'remote'"),
     (f"remote SCAN_x({SESSION})", "expected a text that says what the function does, found the end of the file"),
     (f'remote SCAN_x({SESSION}) "no end', "expected a '\"' at the end of the text, found '\"'"),
     (f'remote SCAN_x({SESSION} "says"', "expected ')', found '\"says\"'"),
@@ -55,7 +56,8 @@ class Apigen(unittest.TestCase):
     def compile(self, declaration: str) -> str:
         """What the compiler says about a file with this declaration in line 3."""
         self.file.write_text(f'family SCAN 1.0 "scan functions"\nremote SCAN_start({SESSION}) "says"\n{declaration}')
-        command = [sys.executable, "-B", APIGEN, "--interface", self.folder, "--output", self.folder / "out"]
+        command = [sys.executable, "-B", APIGEN, "--interface", self.folder, "--version", "1.2.3"]
+        command += ["--output", self.folder / "out"]
         done = subprocess.run(command, capture_output=True, text=True)
         self.assertEqual(done.returncode != 0, done.stderr != "", done.stderr)
         return done.stderr

@@ -1,6 +1,6 @@
 """The interface compiler: reads the files of interface/ and writes what follows from them.
 
-    python3 tools/apigen --interface interface --output build/generated
+    python3 tools/apigen --interface interface --version 1.0.0 --output build/generated
 """
 
 from __future__ import annotations
@@ -28,6 +28,7 @@ def write(path: Path, text: str) -> None:
 def main() -> int:
     arguments = argparse.ArgumentParser(description="Writes headers and tables from the interface files.")
     arguments.add_argument("--interface", type=Path, required=True, help="folder with the interface files")
+    arguments.add_argument("--version", required=True, help="of the library, as in 1.0.0")
     arguments.add_argument("--output", type=Path, required=True, help="folder for the generated files")
     options = arguments.parse_args()
     try:
@@ -35,7 +36,7 @@ def main() -> int:
     except InterfaceError as error:
         print(error, file=sys.stderr)
         return 1
-    headers, tables = Headers(interface), Tables(interface)
+    headers, tables = Headers(interface, options.version), Tables(interface)
     out = options.output
     for family in interface.families:
         write(out / "include" / "tanvoro" / f"{family.file}.h", headers.family(family))

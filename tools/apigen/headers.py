@@ -16,12 +16,20 @@ CONVENTIONS = """\
  * FT_openSession ...), and closes both in the end. Their records stay in place as long as they are used.
  *
  * - Results: most functions return a TanvoroResult. trpc_enum_TanvoroResult_get_description explains one in words.
+ *   Why a call failed is often known better: a refused port, a wrong protocol and a port without TLS all give
+ *   TANVORO_RESULT_CONNECTION_FAILED. The function that tanvoro_setTraceHook sets gets the reason as a sentence.
  * - Tickets: the last parameter of most functions may be NULL; the function returns when it has done its work. Given a
  *   ticket, it returns at once and goes on by itself. The functions of nb.h show its progress and its result, cancel it
  *   and release the ticket. Until it has ended it uses what it was given (but see INIT_copyNBInputBuffers).
  * - Memory: what a function allocates belongs to the program, and the function's comment names the one that frees it.
- * - Threads: functions may be called on any thread, also on the same connection at once. Callbacks mostly run on threads of the
- *   library.
+ * - Threads: functions may be called on any thread, also on the same connection at once. Callbacks mostly run on
+ *   threads of the library.
+ * - Broken connections: calls give TANVORO_RESULT_CONNECTION_FAILED, but a subscription (JOBM_getEvents and its like)
+ *   does not end: it only hears nothing more. INIT_monitorServer, on a ticket, ends when the server answers no more.
+ * - Reconnects: INIT_connect can renew a broken connection by itself. The count of its ticket (NB_checkTicket,
+ *   NB_registerProgressCallback) grows by one with every connection that it makes. Subscriptions go on then, but what
+ *   changed meanwhile is not told, and the job list that JOBM_getEvents begins with does not come again. Sessions are
+ *   not opened again, and the server may have ended them. To miss nothing, open new ones then and subscribe anew.
  * - Call trace: with a file's name in the environment variable TRPCDUMP, every call is written there with its
  *   parameters; trpc_tanvoro_global_set_dumpfile changes the name while the program runs.
  */
@@ -51,7 +59,10 @@ PREAMBLE = """\
 #define TANVORO_TEXTS char *const *
 #endif
 
-/* Short names for programs that use them; other libraries define some of these words too. */
+/*
+ * Short names for programs that use them. Other headers have some of these words too, such as jpeglib.h its own
+ * boolean: a program that includes one defines TANVORO_NO_SHORT_TYPES first. No header of this library needs them.
+ */
 #if !defined(TANVORO_NO_SHORT_TYPES)
 typedef uint8_t boolean;
 typedef int32_t int32;
@@ -80,9 +91,17 @@ def plain(text: str | None) -> str | None:
     return text if re.search(r"\w", text) else None
 
 
+def version_number(version: str) -> str:
+    major, minor, patch = map(int, version.split("."))
+    return (
+        "/** The version of these headers in one number, 10203 for 1.2.3: `#if TANVORO_VERSION >= 10200`. */\n"
+        f"#define TANVORO_VERSION {major * 10000 + minor * 100 + patch}\n"
+    )
+
+
 class Headers:
-    def __init__(self, interface: Interface):
-        self.interface = interface
+    def __init__(self, interface: Interface, version: str):
+        self.interface, self.version = interface, version
 
     def prototype(self, name: str, parameters: list[Declared], returns: str) -> str:
         start = f"TANVORO_API {self.returned(returns)}MSWSTDCALL {name}("
@@ -116,9 +135,13 @@ class Headers:
         for v in e.values:
             entries += comment(plain(v.description) or v.says, "    ")
             entries += f"    {v.name} = {v.value},\n"
+        marked = any(re.search(r"<\w+>", v.description or "") for v in e.values)
         lookups = "".join(
-            f"/** The {what} of a {e.name}, a constant text, not to be changed or freed; NULL for a value that has none. */\n"
-            f"TANVORO_API char *MSWSTDCALL trpc_enum_{e.name}_get_{what}({e.name} enum_value);\n"
+            comment(
+                f"The {what} of a {e.name}, a constant text, not to be changed or freed; NULL for a value without one."
+                + (" Some hold HTML, such as <b> marks." if marked and what == "description" else "")
+            )
+            + f"TANVORO_API char *MSWSTDCALL trpc_enum_{e.name}_get_{what}({e.name} enum_value);\n"
             for what in ("name", "description")
         )
         return f"{comment(e.says or f'The values of {e.name}.')}enum {{\n{entries}}};\n\n{lookups}"
@@ -138,7 +161,7 @@ class Headers:
     def family(self, family: Family) -> str:
         shared = family.file == "common"
         guard = f"TANVORO_{family.file.upper()}_H"
-        parts = [PREAMBLE if shared else "#include <tanvoro/common.h>\n"]
+        parts = [PREAMBLE, version_number(self.version)] if shared else ["#include <tanvoro/common.h>\n"]
         if types := self.types(family):
             parts.append(types)
         parts += [comment(c.says) + f"#define {c.name} {c.value}\n" for c in family.constants]
@@ -148,7 +171,11 @@ class Headers:
         exported = [f for f in family.functions if f.framed and not f.planned and f.kind != "hidden"]
         parts += [self.function(f) for f in [*exported, *family.core_functions]]
         parts.append("#ifdef __cplusplus\n}\n#endif\n")
-        return self.guarded(guard, f"Kyrel print servers: {family.says}.", parts)
+        says = f"Kyrel print servers: {family.says}."
+        if family.notes:
+            lines = [says, *(line for note in family.notes for line in ("", *note))]
+            says = "/*\n" + "".join(f" * {line}".rstrip() + "\n" for line in lines) + " */\n"
+        return self.guarded(guard, says, parts)
 
     @staticmethod
     def guarded(guard: str, says: str, parts: list[str]) -> str:

@@ -204,6 +204,7 @@ class Family:
     served: bool  # the server has the family
     place: Place
     file: str = ""
+    notes: list[list[str]] = field(default_factory=list)  # comments for the header, line by line
     constants: list[Constant] = field(default_factory=list)
     messages: list[Message] = field(default_factory=list)
     enumerations: list[Enumeration] = field(default_factory=list)

@@ -88,12 +88,16 @@ class Tokens:
         if not self.accept(text):
             raise self.fail(f"'{text}'")
 
-    def quoted(self, expected: str) -> str:
-        """One text, or several behind one another that belong together."""
+    def texts(self, expected: str) -> list[str]:
+        """One text, or several behind one another."""
         parts = [self.take("text", expected)]
         while self.kind == "text":
             parts.append(self.take("text", expected))
-        return "".join(re.sub(r'\\["\\n]', lambda m: ESCAPES[m[0]], part[1:-1]) for part in parts)
+        return [re.sub(r'\\["\\n]', lambda m: ESCAPES[m[0]], part[1:-1]) for part in parts]
+
+    def quoted(self, expected: str) -> str:
+        """The same where they belong together."""
+        return "".join(self.texts(expected))
 
     def optional_text(self) -> str | None:
         return self.quoted("a text") if self.kind == "text" else None
@@ -137,6 +141,7 @@ class FamilyParser:
         major, minor = t.take("version", "the family's version, as in 3.57").split(".")
         family = Family(name, int(major), int(minor), t.quoted("what the family's functions are called"), served, place)
         readers = {
+            "note": lambda: family.notes.append(t.texts("the lines of a comment for the header")),
             "constant": lambda: family.constants.append(self.constant()),
             "message": lambda: family.messages.append(self.message()),
             "enum": lambda: family.enumerations.append(self.enumeration()),
@@ -153,7 +158,8 @@ class FamilyParser:
             elif t.accept("core"):
                 family.core_functions.append(self.function("local"))
             else:
-                raise t.fail("'constant', 'message', 'enum', 'record', 'remote', 'hidden', 'body', 'local' or 'core'")
+                expected = "'note', 'constant', 'message', 'enum', 'record', 'remote', 'hidden', 'body', 'local' or 'core'"
+                raise t.fail(expected)
         return family
 
     def constant(self) -> Constant:
