@@ -13,7 +13,7 @@
 
 /// Every socket of this program, the library's included. Congestion control that estimates the bandwidth finds
 /// another one on each connection within the machine, and would be what is measured.
-extern "C" int socket(int domain, int type, int protocol) noexcept {
+extern "C" TANVORO_CORE_API int socket(int domain, int type, int protocol) noexcept {
     const auto descriptor = static_cast<int>(::syscall(SYS_socket, domain, type, protocol));
     constexpr char control[] = "reno";
     if (descriptor >= 0 && domain == AF_INET)

@@ -99,18 +99,28 @@ void measure_threads(const Setting &setting) {
         own.emplace_back(1, exchange.request.size(), exchange.reply, true);
         of_own.push_back(&baseline.emplace_back(own.back().port(), exchange));
     }
-    Client client(setting.server_port);
-    Session session(client, JOBM_openSession, JOBM_closeSession);
-    const auto measure = [&](const std::vector<BareAsker *> &askers) {
-        return 1 / compare(
-                       setting.quick ? 10 : 60,
-                       [&] { return threaded(threads, calls, [&](int) { ask(session); }); },
-                       [&] { return threaded(threads, calls, [&](int thread) { askers[thread]->ask(); }); })
-                       .ratio();
+    std::list<Client> clients;
+    std::list<Session> sessions;
+    std::vector<TanvoroSessionHandle *> one, each;
+    for (int i = 0; i < threads; ++i) {
+        each.push_back(
+            sessions.emplace_back(clients.emplace_back(setting.server_port), JOBM_openSession, JOBM_closeSession));
+        one.push_back(each.front());
+    }
+    const auto measure = [&](const std::vector<TanvoroSessionHandle *> &library,
+                             const std::vector<BareAsker *> &askers) {
+        const Comparison times = compare(
+            setting.quick ? 10 : 60,
+            [&] { return threaded(threads, calls, [&](int thread) { ask(library[thread]); }); },
+            [&] { return threaded(threads, calls, [&](int thread) { askers[thread]->ask(); }); });
+        return 1 / times.ratio();
     };
-    print_at_least("Calls a second of 8 threads, against 8 bare clients of one server thread", measure(of_shared),
-                   0.7);
-    print_figure("The same against 8 bare clients that have a server thread each", measure(of_own));
+    print_at_least("Calls a second of 8 threads, against 8 bare clients of one server thread",
+                   measure(one, of_shared), 0.7);
+    print_figure("The same against 8 bare clients that have a server thread each", measure(one, of_own));
+    setting.server->spread(true);
+    print_figure("And when the 8 threads have a connection each", measure(each, of_own));
+    setting.server->spread(false);
 }
 
 void measure_allocations(const Setting &setting) {

@@ -43,8 +43,9 @@ int usage() {
 }
 
 void run(const std::vector<std::string> &names, bool quick) {
-    Setting setting{.file_size = int64_t{128} << 20, .quick = quick}; // a full run moves 1 GiB
+    Setting setting{.file_size = int64_t{128} << 20, .quick = quick}; // more than 1 GiB in all
     const PrintServer server(setting.file_size);
+    setting.server = &server;
     setting.server_port = server.port();
     setting.old_server_port = server.old_port();
     for (const Measurement &measurement : measurements)

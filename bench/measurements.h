@@ -5,7 +5,10 @@
 
 namespace tanvoro::bench {
 
+class PrintServer;
+
 struct Setting {
+    const PrintServer *server = nullptr;
     int server_port = 0;
     int old_server_port = 0; // a server that has to answer print data
     int64_t file_size = 0;

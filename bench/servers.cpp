@@ -8,6 +8,7 @@
 #include "print_server/locl.h"
 
 #include <csignal>
+#include <filesystem>
 #include <malloc.h>
 #include <sched.h>
 #include <sys/epoll.h>
@@ -24,7 +25,7 @@ enum class Processors { Servers, Clients, Any };
 
 /// Keeps the servers on one processor and this process on the others. Where the system happens to put two threads
 /// that wake each other makes a greater difference than everything that is measured here.
-void take_processors(Processors which) {
+void take_processors(Processors which, pid_t thread = 0) {
     static const cpu_set_t all = [] {
         cpu_set_t allowed;
         CPU_ZERO(&allowed);
@@ -38,7 +39,7 @@ void take_processors(Processors which) {
     CPU_CLR(last, &own);
     if (which == Processors::Servers) CPU_XOR(&own, &own, &all);
     if (which == Processors::Any) own = all;
-    ::sched_setaffinity(0, sizeof own, &own);
+    ::sched_setaffinity(thread, sizeof own, &own);
 }
 
 /// The child's process number in the parent, 0 in the child.
@@ -163,6 +164,11 @@ PrintServer::PrintServer(int64_t file_size) {
     port_ = ports.server;
     old_port_ = ports.old_server;
     if (!works) throw std::runtime_error("the print server did not start");
+}
+
+void PrintServer::spread(bool on) const {
+    for (const auto &thread : std::filesystem::directory_iterator("/proc/" + std::to_string(process_) + "/task"))
+        take_processors(on ? Processors::Any : Processors::Servers, std::stoi(thread.path().filename()));
 }
 
 EchoServer::EchoServer(int clients, size_t request_size, const std::string &reply, bool any_processor) {

@@ -47,6 +47,8 @@ public:
     explicit PrintServer(int64_t file_size);
     /// Here print data has to be written, because it cannot be pushed.
     int old_port() const noexcept { return old_port_; }
+    /// Lets it run on any processor, or on that of the servers again.
+    void spread(bool on) const;
 
 private:
     int old_port_ = 0;
