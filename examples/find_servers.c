@@ -23,5 +23,5 @@ int main(int argc, char **argv) {
                servers[i]->device_name ? servers[i]->device_name : "no device");
     if (count == 0) puts("No server has answered.");
     DISCOV_freeKyrelList(&servers, count, NULL);
-    return 0;
+    return count > 0 ? 0 : 1;
 }

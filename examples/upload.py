@@ -69,7 +69,7 @@ def main():
     tanvoro.tanvoro_setTraceHook(tell, None)
     server = ctypes.c_void_p()
     try:
-        call(tanvoro.INIT_connect, address, user, password, None, None, None, -1, -1, 10, 1, 0, ctypes.byref(server))
+        call(tanvoro.INIT_connect, address, user, password, None, None, None, -1, -1, 30, 1, 0, ctypes.byref(server))
         upload(server, file, user or b"guest")
         print("The job is complete.")
     except KeyboardInterrupt:

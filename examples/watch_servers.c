@@ -90,7 +90,7 @@ int main(int argc, char **argv) {
         NB_zero(&servers[i].connect);
         NB_zero(&servers[i].events);
         NB_zero(&servers[i].monitor);
-        INIT_connect(servers[i].address, NULL, NULL, NULL, NULL, NULL, -1, -1, 10, -1, 1, &servers[i].server,
+        INIT_connect(servers[i].address, NULL, NULL, NULL, NULL, NULL, -1, -1, 30, -1, 1, &servers[i].server,
                      &servers[i].connect);
     }
     struct pollfd input = {.fd = STDIN_FILENO, .events = POLLIN};
