@@ -25,7 +25,8 @@ static void print_event(TanvoroJobEvent *event, void *watched) {
     if (!event->job_id) say(watched, "-- and now --", "");
     if (event->event_type == TANVORO_JOBEVENTTYPE_DELETED) say(watched, event->job_id, "deleted");
     for (int32_t i = 0; attributes && i < attributes->num_attributes; i++)
-        if (strcmp(attributes->keys[i], "status") == 0) say(watched, event->job_id, attributes->values[i]);
+        if (strcmp(attributes->keys[i], "status") == 0 && attributes->values[i])
+            say(watched, event->job_id, attributes->values[i]);
 }
 
 /* A new connection keeps the subscriptions of the former one. It keeps no session, and nobody tells what has
@@ -44,7 +45,7 @@ static void begin(struct watched *watched) {
 /* The connect counts on its ticket how often it has connected the server; the monitor ends when the server does not
  * answer. */
 static void look_after(struct watched *watched) {
-    int32_t connects;
+    int32_t connects = 0;
     TanvoroResult monitor;
     NB_checkTicket(&watched->connect, NULL, &connects, NULL);
     if (connects != watched->connects) {
