@@ -3,28 +3,9 @@
 #include <stdio.h>
 #include <tanvoro/tanvoro.h>
 
-/* Follows a call that runs on a ticket to its end. */
-static TanvoroResult show_progress(const char *what, TanvoroNBTicket *ticket) {
-    float percent;
-    TanvoroResult result;
-    for (;;) {
-        NB_waitForProgress(ticket, 1, 0);
-        NB_checkTicket(ticket, &percent, NULL, &result);
-        if (result != TANVORO_RESULT_PENDING) break;
-        printf("\r%s: %2.0f %%", what, percent);
-        fflush(stdout);
-    }
-    printf("\r%s: %s\n", what, result == TANVORO_RESULT_OK ? "done" : "failed");
-    NB_destroy(ticket);
-    return result;
-}
-
 static TanvoroResult archive_and_restore(TanvoroSessionHandle *session, const char *job_id, const char *folder) {
-    TanvoroNBTicket ticket;
-    NB_zero(&ticket);
     char *archive = NULL, *new_id = NULL;
-    TanvoroResult result = JOBM_archiveJob(session, job_id, 1, 1, 1, folder, &archive, &ticket);
-    if (result == TANVORO_RESULT_OK) result = show_progress("Archive", &ticket);
+    TanvoroResult result = JOBM_archiveJob(session, job_id, 1, 1, 1, folder, &archive, NULL);
     if (result == TANVORO_RESULT_OK) {
         printf("Job %s is in the folder %s now.\n", job_id, archive);
         result = JOBM_performActionForSingleJob(session, TANVORO_JOBACTION_DELETE, job_id, NULL);
@@ -32,8 +13,7 @@ static TanvoroResult archive_and_restore(TanvoroSessionHandle *session, const ch
     if (result == TANVORO_RESULT_OK) {
         char path[1024];
         snprintf(path, sizeof path, "%s/%s", folder, archive);
-        result = JOBM_unarchiveFromPath(session, 1, path, &new_id, &ticket);
-        if (result == TANVORO_RESULT_OK) result = show_progress("Restore", &ticket);
+        result = JOBM_unarchiveFromPath(session, 1, path, &new_id, NULL);
     }
     if (result == TANVORO_RESULT_OK) printf("It is back as job %s.\n", new_id);
     tanvoro_free(archive);
@@ -41,11 +21,17 @@ static TanvoroResult archive_and_restore(TanvoroSessionHandle *session, const ch
     return result;
 }
 
+/* Gets what the library has to say, such as why a connect failed. */
+static void tell(char *text, void *file) {
+    fputs(text, file);
+}
+
 int main(int argc, char **argv) {
     if (argc < 3) {
         fprintf(stderr, "usage: archive_job ADDRESS FOLDER [USER PASSWORD]\n");
         return 2;
     }
+    tanvoro_setTraceHook(tell, stderr);
     TanvoroServerHandle server;
     TanvoroSessionHandle session;
     TanvoroResult result =

@@ -38,11 +38,17 @@ static TanvoroResult copy_there_and_back(TanvoroSessionHandle *session, const ch
     return result;
 }
 
+/* Gets what the library has to say, such as why a connect failed. */
+static void tell(char *text, void *file) {
+    fputs(text, file);
+}
+
 int main(int argc, char **argv) {
     if (argc < 4) {
         fprintf(stderr, "usage: copy_file ADDRESS FILE COPY [USER PASSWORD]\n");
         return 2;
     }
+    tanvoro_setTraceHook(tell, stderr);
     TanvoroServerHandle server;
     TanvoroSessionHandle session;
     TanvoroResult result =

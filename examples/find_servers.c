@@ -3,7 +3,13 @@
 #include <stdio.h>
 #include <tanvoro/tanvoro.h>
 
+/* Gets what the library has to say, such as why a connect failed. */
+static void tell(char *text, void *file) {
+    fputs(text, file);
+}
+
 int main(int argc, char **argv) {
+    tanvoro_setTraceHook(tell, stderr);
     TanvoroDiscoveredKyrel **servers = NULL;
     int32_t count = 0;
     const char *first = argc > 1 ? argv[1] : NULL, *last = argc > 2 ? argv[2] : NULL;
@@ -17,5 +23,5 @@ int main(int argc, char **argv) {
                servers[i]->device_name ? servers[i]->device_name : "no device");
     if (count == 0) puts("No server has answered.");
     DISCOV_freeKyrelList(&servers, count, NULL);
-    return 0;
+    return count > 0 ? 0 : 1;
 }

@@ -51,7 +51,13 @@ static TanvoroResult print_log(TanvoroSessionHandle *session) {
     }
 }
 
+/* Gets what the library has to say, such as why a connect failed. */
+static void tell(char *text, void *file) {
+    fputs(text, file);
+}
+
 int main(int argc, char **argv) {
+    tanvoro_setTraceHook(tell, stderr);
     TanvoroServerHandle server;
     TanvoroSessionHandle session;
     TanvoroResult result = INIT_connectToServer(argc > 1 ? argv[1] : "127.0.0.1", argc > 2 ? argv[2] : NULL,

@@ -1,8 +1,10 @@
 /* Prints the job queue of a print server, and then every change of a job's status, until Enter is pressed.
  *     live_queue ADDRESS [USER PASSWORD] */
+#include <poll.h>
 #include <stdio.h>
 #include <string.h>
 #include <tanvoro/tanvoro.h>
+#include <unistd.h>
 
 static const char *attribute(const TanvoroAttributes *attributes, const char *key) {
     for (int32_t i = 0; attributes && i < attributes->num_attributes; i++)
@@ -25,6 +27,16 @@ static void print_event(TanvoroJobEvent *event) {
     fflush(stdout);
 }
 
+/* Waits until Enter is pressed, or the server answers no more. */
+static TanvoroResult wait_for_enter(TanvoroServerHandle *server) {
+    struct pollfd input = {.fd = STDIN_FILENO, .events = POLLIN};
+    while (poll(&input, 1, 2000) == 0) {
+        const TanvoroResult result = INIT_serverIsReady(server, NULL);
+        if (result != TANVORO_RESULT_OK && result != TANVORO_RESULT_BUSY) return result;
+    }
+    return TANVORO_RESULT_OK;
+}
+
 static TanvoroResult follow_queue(TanvoroServerHandle *server) {
     TanvoroSessionHandle session;
     TanvoroResult result = JOBM_openSession(server, &session, NULL);
@@ -34,14 +46,20 @@ static TanvoroResult follow_queue(TanvoroServerHandle *server) {
     NB_zero(&ticket);
     result = JOBM_getEvents(&session, 1, print_event, &ticket);
     if (result == TANVORO_RESULT_OK) {
-        getchar();
+        result = wait_for_enter(server);
         NB_cancel_block_destroy(&ticket);
     }
     JOBM_closeSession(&session, NULL);
     return result;
 }
 
+/* Gets what the library has to say, such as why a connect failed. */
+static void tell(char *text, void *file) {
+    fputs(text, file);
+}
+
 int main(int argc, char **argv) {
+    tanvoro_setTraceHook(tell, stderr);
     TanvoroServerHandle server;
     TanvoroResult result = INIT_connectToServer(argc > 1 ? argv[1] : "127.0.0.1", argc > 2 ? argv[2] : NULL,
                                                 argc > 3 ? argv[3] : NULL, &server, NULL);

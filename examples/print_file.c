@@ -19,11 +19,17 @@ static TanvoroResult print_file(TanvoroServerHandle *server, const char *file) {
     return result;
 }
 
+/* Gets what the library has to say, such as why a connect failed. */
+static void tell(char *text, void *file) {
+    fputs(text, file);
+}
+
 int main(int argc, char **argv) {
     if (argc < 3) {
         fprintf(stderr, "usage: print_file ADDRESS FILE [USER PASSWORD]\n");
         return 2;
     }
+    tanvoro_setTraceHook(tell, stderr);
     TanvoroServerHandle server;
     TanvoroResult result =
         INIT_connectToServer(argv[1], argc > 3 ? argv[3] : NULL, argc > 4 ? argv[4] : NULL, &server, NULL);

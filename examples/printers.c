@@ -55,7 +55,13 @@ static TanvoroResult show_logical_printers(TanvoroServerHandle *server) {
     return result;
 }
 
+/* Gets what the library has to say, such as why a connect failed. */
+static void tell(char *text, void *file) {
+    fputs(text, file);
+}
+
 int main(int argc, char **argv) {
+    tanvoro_setTraceHook(tell, stderr);
     TanvoroServerHandle server;
     TanvoroResult result = INIT_connectToServer(argc > 1 ? argv[1] : "127.0.0.1", argc > 2 ? argv[2] : NULL,
                                                 argc > 3 ? argv[3] : NULL, &server, NULL);

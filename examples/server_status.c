@@ -1,8 +1,10 @@
 /* Shows how a print server is, and then every change, until Enter is pressed.
  *     server_status ADDRESS [USER PASSWORD] */
 #include <inttypes.h>
+#include <poll.h>
 #include <stdio.h>
 #include <tanvoro/tanvoro.h>
+#include <unistd.h>
 
 static const char *text_or_dash(const char *text) {
     return text ? text : "-";
@@ -64,6 +66,16 @@ static TanvoroResult print_status(TanvoroServerHandle *server) {
     return TANVORO_RESULT_OK;
 }
 
+/* Waits until Enter is pressed, or the server answers no more. */
+static TanvoroResult wait_for_enter(TanvoroServerHandle *server) {
+    struct pollfd input = {.fd = STDIN_FILENO, .events = POLLIN};
+    while (poll(&input, 1, 2000) == 0) {
+        const TanvoroResult result = INIT_serverIsReady(server, NULL);
+        if (result != TANVORO_RESULT_OK && result != TANVORO_RESULT_BUSY) return result;
+    }
+    return TANVORO_RESULT_OK;
+}
+
 static TanvoroResult follow_status(TanvoroServerHandle *server) {
     enum { EVENTS, MESSAGES, STORAGE, COUNT };
     TanvoroNBTicket tickets[COUNT]; /* of the calls that go on while the program waits for Enter */
@@ -72,12 +84,18 @@ static TanvoroResult follow_status(TanvoroServerHandle *server) {
     if (result == TANVORO_RESULT_OK) result = SERVER_getStatusEvents(server, print_message, &tickets[MESSAGES]);
     if (result == TANVORO_RESULT_OK)
         result = SERVER_getStorageInfoEventsEx(server, print_storage, NULL, &tickets[STORAGE]);
-    if (result == TANVORO_RESULT_OK) getchar();
+    if (result == TANVORO_RESULT_OK) result = wait_for_enter(server);
     for (int i = 0; i < COUNT; i++) NB_cancel_block_destroy(&tickets[i]); /* one that has not begun is left alone */
     return result;
 }
 
+/* Gets what the library has to say, such as why a connect failed. */
+static void tell(char *text, void *file) {
+    fputs(text, file);
+}
+
 int main(int argc, char **argv) {
+    tanvoro_setTraceHook(tell, stderr);
     TanvoroServerHandle server;
     TanvoroResult result = INIT_connectToServer(argc > 1 ? argv[1] : "127.0.0.1", argc > 2 ? argv[2] : NULL,
                                                 argc > 3 ? argv[3] : NULL, &server, NULL);

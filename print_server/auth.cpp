@@ -65,6 +65,11 @@ int Accounts::sessions(const std::string &family) const {
         sessions_, [&](const auto &entry) { return family.empty() || entry.second == family; }));
 }
 
+bool Accounts::serves(const Procedure &procedure) noexcept {
+    const Field *session = session_of(procedure);
+    return session && (session->direction == Direction::Out || closes_session(procedure.name));
+}
+
 int32_t Accounts::serve(Call &call, const Handler &handler) {
     const Procedure &procedure = *call.procedure();
     const Field *parameter = session_of(procedure);

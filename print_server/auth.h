@@ -25,6 +25,8 @@ public:
     /// becomes of the connection that opened it, so that a client can go on with it after a reconnect.
     int sessions(const std::string &family = "") const;
 
+    /// Whether a procedure does no more than open or close a session, unless a store adds something.
+    static bool serves(const Procedure &procedure) noexcept;
     /// Serves a call whose session, if it names one, is open. A call that opens a session takes a user's password.
     int32_t serve(Call &call, const Handler &handler);
 

@@ -77,6 +77,11 @@ Outcome ServerState::serve(const Request &request, int32_t con_handle, ScriptEnt
     }
 }
 
+bool ServerState::has(const Procedure &procedure) const {
+    return !refuses_unserved || handlers.contains(procedure.name) || procedure.answer == Answer::None ||
+           Accounts::serves(procedure);
+}
+
 std::optional<int32_t> ServerState::run(Call &call, const std::string &name, const ScriptedAnswer *scripted) {
     if (scripted && scripted->result) return scripted->result;
     if (scripted && scripted->serve) return scripted->serve(call);
@@ -85,9 +90,11 @@ std::optional<int32_t> ServerState::run(Call &call, const std::string &name, con
     {
         const std::lock_guard lock(mutex);
         const auto found = handlers.find(name);
-        if (found != handlers.end()) handler = found->second;
+        if (found != handlers.end())
+            handler = found->second;
+        else if (!call.procedure() || !has(*call.procedure()))
+            return std::nullopt;
     }
-    if (!call.procedure() && !handler) return std::nullopt;
     const auto serve = [&](Call &call) {
         try {
             return handler ? (*handler)(call) : answer_by_default(call);

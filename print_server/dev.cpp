@@ -166,6 +166,7 @@ void Devices::serve_engine() {
     server_.serve("DEV_diagnostic", [this](Call &call) {
         check_user(call);
         of(call);
+        throw Refusal{TANVORO_RESULT_FUNCTION_NOT_AVAILABLE}; // there is no engine behind a device
     });
     server_.serve("DEV_readEngineTable", [this](Call &call) {
         const auto &tables = of(call).engine_tables;

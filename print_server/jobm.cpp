@@ -62,6 +62,11 @@ void give_value(Call &call, const Job &job) {
 
 using JobList = std::vector<JobPointer>;
 
+/// Whether a selection gives values, and not only the attributes to list.
+bool chooses(const TanvoroAttributes *selection) {
+    return std::ranges::any_of(entries(selection), [](const Attribute &wanted) { return wanted.value; });
+}
+
 /// The jobs that have the values which a selection gives.
 JobList selected(JobList jobs, const TanvoroAttributes *selection) {
     std::erase_if(jobs, [&](const JobPointer &job) {
@@ -288,6 +293,7 @@ std::string Jobs::enter(JobAttributes attributes, const char *status, std::strin
     server_.broadcast({.code = message_new_job, .data = payload_of(id, attributes)});
     const auto job = std::make_shared<Job>(Job{id, std::move(attributes)});
     entries_.emplace(id, Entry{.job = job, .data = std::move(data)});
+    list_.insert(place_of(id), job);
     tell(JobNews::Arrived, job);
     return id;
 }
@@ -295,6 +301,7 @@ std::string Jobs::enter(JobAttributes attributes, const char *status, std::strin
 void Jobs::remove(std::string id) {
     const auto removed = entries_.extract(id);
     if (removed.empty()) return;
+    list_.erase(place_of(id));
     server_.broadcast({.code = message_deleted, .data = payload_of(id, {})});
     tell(JobNews::Deleted, removed.mapped().job);
 }
@@ -329,9 +336,12 @@ JobPointer Jobs::find(const std::string &id) const {
 
 std::vector<JobPointer> Jobs::all() const {
     const auto lock = server_.lock();
-    std::vector<JobPointer> jobs;
-    for (const auto &[id, entry] : entries_) jobs.push_back(entry.job);
-    return jobs;
+    return list_;
+}
+
+/// Where a job stands in the list, or belongs.
+std::vector<JobPointer>::iterator Jobs::place_of(const std::string &id) {
+    return std::ranges::lower_bound(list_, id, {}, [](const JobPointer &job) { return std::string_view(job->id); });
 }
 
 // ---- What happens to a job
@@ -356,7 +366,8 @@ void Jobs::change(Entry &entry, const JobAttributes &changes) {
         report(server_, job, std::string(attribute.key), attribute);
     server_.broadcast(
         {.code = message_coalesced_change, .arg2 = device_of(job), .data = payload_of(job.id, different)});
-    const JobPointer changed = entry.job = std::make_shared<Job>(std::move(job));
+    const JobPointer changed = std::make_shared<Job>(std::move(job));
+    *place_of(changed->id) = entry.job = changed;
     if (!different.contains("status")) return;
     tell(JobNews::StatusChanged, changed);
     if ((*changed)["status"] == done_printing) tell(JobNews::Printed, changed);
@@ -413,9 +424,9 @@ void Jobs::serve(const char *name, std::function<void(Call &)> procedure) {
 }
 
 /// The jobs that a session sees: while it has locked the list, those of that moment.
-std::vector<JobPointer> Jobs::seen_by(const Call &call) const {
+const std::vector<JobPointer> &Jobs::seen_by(const Call &call) const {
     const auto locked = locked_lists_.find(static_cast<int32_t>(call.number("session")));
-    return locked == locked_lists_.end() ? all() : locked->second;
+    return locked == locked_lists_.end() ? list_ : locked->second;
 }
 
 void Jobs::serve_lists() {
@@ -434,7 +445,9 @@ void Jobs::serve_lists() {
     serve("JOBM_getJobListWithAttributes", [this](Call &call) { set_jobs(call, page_of(seen_by(call), call)); });
     serve("JOBM_getJobListWithSelectedAttributes", [this](Call &call) {
         const auto *selection = call.record<TanvoroAttributes>("selected_attributes");
-        set_jobs(call, page_of(selected(seen_by(call), selection), call), selection);
+        const JobList &jobs = seen_by(call);
+        set_jobs(call, chooses(selection) ? page_of(selected(jobs, selection), call) : page_of(jobs, call),
+                 selection);
     });
 }
 

@@ -96,7 +96,8 @@ private:
     void send(Entry &entry, std::vector<const char *> way);
     void advance(std::string id);
     void remove(std::string id);
-    std::vector<JobPointer> seen_by(const Call &call) const;
+    const std::vector<JobPointer> &seen_by(const Call &call) const;
+    std::vector<JobPointer>::iterator place_of(const std::string &id);
 
     void serve(const char *name, std::function<void(Call &)> procedure);
     void serve_lists();
@@ -109,6 +110,8 @@ private:
     std::list<std::function<void(int32_t session)>> end_listeners_;
     bool rips_into_new_jobs_ = true;
     std::map<std::string, Entry> entries_;
+    std::vector<JobPointer>
+        list_; // the jobs of the entries, so that a part of the list costs no more than it holds
     int32_t last_id_ = 100000;
     std::map<int32_t, std::vector<JobPointer>> locked_lists_; // as the sessions see it that have locked it
 };

@@ -24,16 +24,31 @@
 namespace tanvoro {
 namespace {
 
-constexpr char usage[] = "usage: print_server [OPTION VALUE]...\n"
-                         "  --address ADDRESS      where to listen; 127.0.0.1 by default\n"
-                         "  --port PORT            0 picks a free one, as it does by default\n"
-                         "  --user NAME:PASSWORD   adds a user\n"
-                         "  --certificate FILE     listens for TLS, with this certificate chain and\n"
-                         "  --key FILE             its key\n"
-                         "  --jobs NUMBER          begins with so many jobs\n"
-                         "  --probe-port PORT      answers programs that look for servers; they use 9906\n"
-                         "  --snmp-port PORT       the same for those that ask by SNMP; they use 161\n"
-                         "  --prepared PROCEDURE   keeps the procedure's first reply and sends it for every call\n";
+constexpr char what_it_serves[] =
+    "It keeps jobs, files, fonts, settings, users, devices and logical printers in memory, and tells of their\n"
+    "changes. The result of a function that it does not have is TANVORO_RESULT_FUNCTION_NOT_AVAILABLE.\n";
+
+constexpr char usage[] =
+    "usage: print_server [OPTION VALUE]...\n"
+    "  --address ADDRESS      where to listen; 127.0.0.1 by default\n"
+    "  --port PORT            0 picks a free one, as it does by default; clients use 8021, and 18021 for TLS\n"
+    "  --user NAME:PASSWORD   adds a user\n"
+    "  --certificate FILE     listens for TLS alone, with this certificate chain and\n"
+    "  --key FILE             its key\n"
+    "  --jobs NUMBER          begins with so many jobs\n"
+    "  --probe-port PORT      answers programs that look for servers; they use 9906\n"
+    "  --snmp-port PORT       the same for those that ask by SNMP; they use 161\n"
+    "  --prepared PROCEDURE   keeps the procedure's first reply and sends it for every call\n";
+
+constexpr char about_tls[] =
+    "Clients ask for TLS with the protocol \"trpc/ssl\". They trust the authorities that the system trusts, or "
+    "those\n"
+    "in the file that their environment variable SSL_CERT_FILE names. A certificate to try it with is its own\n"
+    "authority:\n"
+    "  openssl req -x509 -newkey rsa:2048 -nodes -keyout key.pem -out certificate.pem -subj /CN=print-server \\\n"
+    "    -addext subjectAltName=IP:127.0.0.1\n"
+    "  print_server --port 18021 --certificate certificate.pem --key key.pem &\n"
+    "  SSL_CERT_FILE=certificate.pem your_program\n";
 
 struct Options {
     ListenOptions listen;
@@ -111,6 +126,7 @@ void run(const Options &options) {
 
     Server server(options.listen);
     server.keep_calls(false);
+    server.refuse_unserved();
     Jobs &jobs = server.add<Jobs>();
     Files &files = server.add<Files>();
     server.add<ServerStatus>(server.add<Attributes>(), jobs);
@@ -133,7 +149,12 @@ void run(const Options &options) {
     add_jobs(jobs, options.jobs);
     for (const auto &[name, password] : options.users) server.accounts.add(name, password);
     for (const std::string &procedure : options.prepared) server.answer(procedure, {.prepared = true});
-    std::printf("listening on %s:%d\n", options.listen.address.c_str(), server.port());
+    const std::string &certificate = options.listen.certificate_file;
+    std::printf("listening on %s:%d%s\n%s", options.listen.address.c_str(), server.port(),
+                certificate.empty() ? "" : " for TLS", what_it_serves);
+    if (!certificate.empty())
+        std::printf("Clients trust its certificate when SSL_CERT_FILE names %s or its authority.\n",
+                    certificate.c_str());
     std::fflush(stdout);
 
     int signal;
@@ -144,6 +165,11 @@ void run(const Options &options) {
 } // namespace tanvoro
 
 int main(int argc, char **argv) {
+    if (argc == 2 && std::string_view(argv[1]) == "--help") {
+        std::printf("A print server to try programs with.\n%s\n%s\n%s", tanvoro::what_it_serves, tanvoro::usage,
+                    tanvoro::about_tls);
+        return 0;
+    }
     tanvoro::Options options;
     try {
         for (int i = 1; i < argc; i += 2) {

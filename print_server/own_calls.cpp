@@ -60,7 +60,7 @@ void ServerState::add_own_calls() {
         for (const Procedure *procedure : procedures()) {
             const auto other = fingerprints.find(procedure->name);
             const bool usual = other == fingerprints.end();
-            if (!usual && other->second.empty()) continue;
+            if (!has(*procedure) || (!usual && other->second.empty())) continue;
             call.reply += procedure->name;
             for (const std::string text : {procedure->first_fingerprint, procedure->second_fingerprint})
                 call.reply += ' ' + (usual ? text : other->second);

@@ -67,6 +67,11 @@ void Server::fingerprint(const std::string &procedure, const std::string &finger
     state_->fingerprints[procedure] = fingerprint;
 }
 
+void Server::refuse_unserved() {
+    const std::lock_guard lock(state_->mutex);
+    state_->refuses_unserved = true;
+}
+
 void Server::cut() {
     const std::lock_guard lock(state_->mutex);
     for (const ConnectionPointer &connection : state_->connections) state_->cut(*connection);

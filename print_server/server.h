@@ -1,6 +1,6 @@
 // A small print server, for tests, the demo and the benchmarks. It runs inside the program that creates it, or as a
 // program of its own (main.cpp), and answers every procedure of the interface: from a store that serves it, else
-// with success and empty outputs.
+// with success and empty outputs. The program lacks those others.
 //
 //     Server server;                                                       // listens on a free port of 127.0.0.1
 //     server.accounts.add("operator", "secret");
@@ -117,6 +117,8 @@ public:
     void welcome(const Welcome &welcome, int times = 0);
     /// Has the server tell other fingerprints for a procedure than the interface's; "" for none.
     void fingerprint(const std::string &procedure, const std::string &fingerprint);
+    /// Has the server lack the procedures that nothing serves, in place of an empty success.
+    void refuse_unserved();
 
     /// Cuts the links of all clients.
     void cut();

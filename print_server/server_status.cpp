@@ -147,7 +147,6 @@ void ServerStatus::serve_status() {
     serve("SERVER_getProductID", [](Call &call) { call.set("product_id", "Kyrel print server"); });
     serve("SERVER_getSerialString", [](Call &call) { call.set("serial_string", "KY-0001"); });
     serve("SERVER_getTanvoroSupportLevel", [](Call &call) { call.set("support_string", "1.30"); });
-    serve("SERVER_getConfigPageFilename", [](Call &call) { call.set("filename", "/not-scsi0/configuration.ps"); });
 
     serve("SERVER_getDiskInfo", [this](Call &call) {
         call.set("disk_free", disk_free());

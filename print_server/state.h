@@ -119,6 +119,7 @@ struct ServerState {
     }
 
     // With the mutex taken.
+    bool has(const Procedure &procedure) const;
     void cut(Connection &connection) noexcept;
     /// NULL when there is no such connection.
     ConnectionPointer find(int32_t con_handle) const;
@@ -137,6 +138,7 @@ struct ServerState {
     bool stopping = false;
 
     std::map<std::string, std::shared_ptr<const Handler>> handlers;
+    bool refuses_unserved = false;
     std::map<std::string, Script<ScriptEntryPointer>> answers;
     Script<Welcome> welcomes;
     std::map<std::string, std::string> fingerprints; // those that differ from the interface's

@@ -73,6 +73,24 @@ TEST(PrintServer, AnswersEveryProcedure) {
     EXPECT_EQ(minor, JOBM_family.minor);
 }
 
+TEST(PrintServer, LacksWhatNothingServes) {
+    Server server;
+    server.refuse_unserved();
+    Client client(server);
+    int32_t major = 0, minor = 0, jobs = 0;
+    EXPECT_EQ(client(JOBM_query_api_version_procedure, &major, &minor), 0);
+    EXPECT_EQ(major, JOBM_family.major);
+    TanvoroSessionHandle session{};
+    EXPECT_EQ(client(JOBM_openSession_procedure, "guest", "", &session), 0);
+    EXPECT_EQ(client(JOBM_getNumJobs_procedure, &session, &jobs), call_unknown_procedure);
+    Buffer table;
+    client.call("trpc_get_fingerprints", {}, table);
+    const std::string names(reinterpret_cast<const char *>(table.bytes().data()), table.bytes().size());
+    EXPECT_NE(names.find("JOBM_openSession "), std::string::npos);
+    EXPECT_EQ(names.find("JOBM_getNumJobs "), std::string::npos);
+    EXPECT_EQ(client(JOBM_closeSession_procedure, &session), 0);
+}
+
 TEST(PrintServer, FollowsTheScript) {
     Server server;
     Client client(server);

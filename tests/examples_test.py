@@ -1,0 +1,112 @@
+"""Runs every example against the print server's program, also while that is stopped and started again.
+    examples_test.py EXAMPLES_FOLDER BUILD_FOLDER"""
+import os
+import pathlib
+import signal
+import subprocess
+import sys
+import tempfile
+
+examples, build = (pathlib.Path(argument).resolve() for argument in sys.argv[1:])
+os.environ["LD_LIBRARY_PATH"] = str(build)  # for the one in Python
+
+# The usual ports are free on an address of the process's own.
+address = f"127.78.{os.getpid() // 250 % 250}.{os.getpid() % 250 + 1}"
+started = []
+
+
+def start(*command):
+    started.append(subprocess.Popen([str(word) for word in command], stdin=subprocess.PIPE, stdout=subprocess.PIPE,
+                                    stderr=subprocess.STDOUT, text=True))
+    return started[-1]
+
+
+def start_example(name, *arguments):
+    program = [sys.executable, examples / name] if name.endswith(".py") else [build / "examples" / name]
+    return start(*program, *arguments)
+
+
+def start_server():
+    server = start(build / "print_server/print_server", "--address", address, "--port", 8021, "--probe-port", 9906,
+                   "--jobs", 2)
+    expect(server, "listening")
+    return server
+
+
+def expect(program, text):
+    """Reads what a program says until the text comes."""
+    said = ""
+    for line in program.stdout:
+        said += line
+        if text in line:
+            return
+    raise AssertionError(f"{program.args} has not said '{text}' but:\n{said}")
+
+
+def expect_end(program, status):
+    program.communicate()  # closes its input, which is like Enter
+    assert program.returncode == status, f"{program.args} has ended with {program.returncode}"
+
+
+def run(status, text, name, *arguments):
+    program = start_example(name, *arguments)
+    expect(program, text)
+    expect_end(program, status)
+
+
+def test(folder):
+    page, copy = examples / "page.ps", folder / "copy"
+    runs = {  # with what each says
+        "find_servers": ("practice", address),
+        "first": ("UTF8_VERSION", address),
+        "printers": ("logical printer: print", address),
+        "copy_file": ("And back: done", address, page, copy),
+        "archive_job": ("It is back as job", address, folder),
+        "upload.py": ("The job is complete.", address, page),
+        "print_file": ("page.ps is job", address, page),
+        "job_log": ("guest", address),
+    }
+    follows = {  # until its input ends; with what each says at first, and when a job is printed
+        "live_queue": ("-- and now --", "done printing"),
+        "server_status": ("job data in bytes", "printed job"),
+        "watch_servers": ("-- and now --", "done printing"),
+    }
+    files = {file.stem for file in examples.glob("*.c")} | {file.name for file in examples.glob("*.py")}
+    assert files == {*runs, *follows}, f"the examples are {files}"
+
+    server = start_server()
+    followers = {name: start_example(name, address) for name in follows}
+    for name, (text, _) in follows.items():
+        expect(followers[name], text)
+    run(0, "is job", "print_file", address, page)
+    for name, (_, text) in follows.items():
+        expect(followers[name], text)
+    for name, (text, *arguments) in runs.items():
+        run(0, text, name, *arguments)
+    assert copy.read_bytes() == page.read_bytes()
+
+    server.kill()
+    for name in "live_queue", "server_status":
+        expect(followers[name], "not responding")
+        assert followers[name].wait() == 1
+    for name, (_, *arguments) in runs.items():
+        run(1, "No server" if name == "find_servers" else "nothing answers", name, *arguments)
+
+    start_server()
+    expect(followers["watch_servers"], "connected again")
+    expect(followers["watch_servers"], "-- and now --")
+    expect_end(followers["watch_servers"], 0)
+
+
+def give_up(*_):
+    raise TimeoutError("the examples take too long")
+
+
+signal.signal(signal.SIGALRM, give_up)
+signal.alarm(100)
+try:
+    with tempfile.TemporaryDirectory() as folder:
+        test(pathlib.Path(folder))
+finally:
+    for program in started:
+        program.kill()
