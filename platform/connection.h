@@ -19,7 +19,8 @@ enum OpenFailure : int32_t {
     open_failed = 0,
     open_host_not_found = -2,
     open_system_error = -4,
-    open_refused = -16, // nobody listens there, or no answer in time
+    open_refused = -16,   // nobody listens there, or no answer in time
+    open_no_server = -17, // what answers there is no print server, or expects TLS
     open_version_refused = -28,
     open_certificate_refused = -72, // TLS: the certificate or the host name does not hold
     open_denied = -73,

@@ -66,6 +66,10 @@ struct Caller {
         hook.emplace(
             ticket_id, [](void *self) { static_cast<Caller *>(self)->cancel(); }, this);
     }
+    bool canceled() const {
+        std::lock_guard lock(lookup->mutex);
+        return lookup->canceled;
+    }
     void cancel() {
         interrupt.raise();
         std::lock_guard lock(lookup->mutex);
@@ -155,7 +159,7 @@ Dialed dial(const Dial &call) {
     if (!write_frame(*dialed.stream, hello, call.end, &caller.interrupt) ||
         !read_frame(*dialed.stream, dialed.frames, answer, call.end, &caller.interrupt) ||
         !read_welcome(answer, dialed.admission))
-        dialed.failure = open_refused;
+        dialed.failure = clock_now() < call.end && !caller.canceled() ? open_no_server : open_refused;
     else
         dialed.failure = dialed.admission.refusal;
     return dialed;

@@ -713,7 +713,7 @@ TEST(Transport, ChecksTheCertificateOfATlsServer) {
         EXPECT_EQ(Client(unknown.port(), mode).handle.uid, open_certificate_refused);
         EXPECT_EQ(Client(plain.port(), mode).handle.uid, open_no_tls);
     }
-    EXPECT_EQ(Client(good.port()).handle.uid, open_refused) << "plain to a TLS server";
+    EXPECT_EQ(Client(good.port()).handle.uid, open_no_server) << "plain to a TLS server";
     ::unsetenv("SSL_CERT_FILE");
 }
 

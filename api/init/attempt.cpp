@@ -31,6 +31,8 @@ constexpr Failure failures[] = {
     {open_host_not_found, TANVORO_RESULT_HOST_NOT_FOUND, "no host of this name is known; check its spelling"},
     {open_refused, TANVORO_RESULT_CONNECTION_FAILED,
      "nothing answers there; check that the print server is running, and the port"},
+    {open_no_server, TANVORO_RESULT_CONNECTION_FAILED,
+     "what answers there is no print server, or expects TLS; check the port and the protocol"},
     {open_certificate_refused, TANVORO_RESULT_CERT_INVALID_CERTIFICATE,
      "its certificate is not trusted, has expired, or belongs to another host name"},
     {open_no_tls, TANVORO_RESULT_CONNECTION_FAILED, "it does not speak TLS at this port"},
