@@ -99,6 +99,7 @@ int main(int argc, char **argv) {
     TanvoroServerHandle server;
     TanvoroResult result = INIT_connectToServer(argc > 1 ? argv[1] : "127.0.0.1", argc > 2 ? argv[2] : NULL,
                                                 argc > 3 ? argv[3] : NULL, &server, NULL);
+    tanvoro_setTraceHook(NULL, NULL); /* it would also tell of every event that is not for this program */
     if (result == TANVORO_RESULT_OK) {
         result = print_status(&server);
         if (result == TANVORO_RESULT_OK) result = follow_status(&server);

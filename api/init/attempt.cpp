@@ -32,7 +32,7 @@ constexpr Failure failures[] = {
     {open_refused, TANVORO_RESULT_CONNECTION_FAILED,
      "nothing answers there; check that the print server is running, and the port"},
     {open_no_server, TANVORO_RESULT_CONNECTION_FAILED,
-     "what answers there is no print server, or expects TLS; check the port and the protocol"},
+     "it does not answer as a print server does; check the port, and whether that expects TLS, or try again"},
     {open_certificate_refused, TANVORO_RESULT_CERT_INVALID_CERTIFICATE,
      "its certificate is not trusted, has expired, or belongs to another host name"},
     {open_no_tls, TANVORO_RESULT_CONNECTION_FAILED, "it does not speak TLS at this port"},
