@@ -19,6 +19,7 @@
 #include <charconv>
 #include <csignal>
 #include <cstdio>
+#include <malloc.h>
 #include <stdexcept>
 
 namespace tanvoro {
@@ -123,6 +124,10 @@ void run(const Options &options) {
     sigaddset(&signals, SIGTERM);
     sigaddset(&signals, SIGINT);
     pthread_sigmask(SIG_BLOCK, &signals, nullptr);
+
+    // By default the allocator gives its memory back after every large reply, which takes longer than the reply.
+    ::mallopt(M_MMAP_THRESHOLD, 16 << 20);
+    ::mallopt(M_TRIM_THRESHOLD, 256 << 20);
 
     Server server(options.listen);
     server.keep_calls(false);
