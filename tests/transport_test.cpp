@@ -306,6 +306,32 @@ TEST(Transport, LimitsTheTimeOfACall) {
     EXPECT_EQ(client.ask(""), "in time");
 }
 
+TEST(Transport, LimitsTheTimeOfACallWhileItsReplyArrives) {
+    Authority authority;
+    ::setenv("SSL_CERT_FILE", authority.file().c_str(), 1);
+    const auto trickle = [](ServerEnd &end, Request &request) {
+        if (request.kind != Request::Kind::Call) return;
+        std::string header = text_of(FrameStart(FrameType::Reply, request.id).bytes(50 * 16 * 1024));
+        for (int i = 0; i < 50; ++i) {
+            end.raw(bytes_of(header + std::string(16 * 1024, 'a')));
+            header.clear();
+            std::this_thread::sleep_for(5ms);
+        }
+    };
+    TestServer plain(trickle), tls(trickle, authority.server("127.0.0.1"));
+    std::vector<uint8_t> room(50 * 16 * 1024);
+    for (const auto &[server, mode] : {std::pair(&plain, 0), std::pair(&tls, 1)}) {
+        Client client(server->port(), mode);
+        std::thread clock([] {
+            std::this_thread::sleep_for(50ms);
+            clock_advance(5s);
+        });
+        EXPECT_EQ(client.call({.name = "long", .timeout_seconds = 5, .landing = {.room = room}}), call_timed_out)
+            << "TLS: " << mode;
+        clock.join();
+    }
+}
+
 // ---- Calls without a thread
 
 /// A call that ends its ticket itself.
