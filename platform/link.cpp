@@ -603,8 +603,9 @@ void Link::write_queue(std::unique_lock<std::mutex> &lock) {
     }
     writing_ = false;
     out_free_.notify_all();
+    const bool changed = stuck_.exchange(stuck) != stuck; // before the next one writes
     lock.unlock();
-    if (stuck_.exchange(stuck) != stuck || stuck) watch();
+    if (changed || stuck) watch();
 }
 
 } // namespace tanvoro
