@@ -299,9 +299,8 @@ Moment ClientEnd::look() noexcept {
         lock.lock();
     }
     if (silent <= now) {
-        silent = now + silence;
         lock.unlock();
-        probe_for_others();
+        silent = probe_for_others(silence);
         lock.lock();
     }
     return next_look_ = std::min({next_look_, next, silent});

@@ -323,14 +323,17 @@ SocketWait Link::wait_for_socket(int descriptor, short events, Moment end, Seat 
     return result;
 }
 
-void Link::probe_for_others() noexcept {
+Moment Link::probe_for_others(Milliseconds silence) noexcept {
+    const Moment now = clock_now();
     {
         std::lock_guard lock(mutex_);
-        if (reader_ || lost_) return; // who reads does it
+        if (reader_ || lost_) return now + silence; // who reads does it
         reader_ = &loop_seat_;
     }
-    probe_peer();
-    give_role();
+    if (probed_ == never || now >= probed_ + silence) probe_peer();
+    const Moment next = lost_ ? never : probed_ + silence;
+    if (!give_role()) listen(); // whoever wanted to meanwhile has found a reader
+    return next;
 }
 
 /// Nothing was heard for too long: the first time the other end is probed, the second time the link is lost.

@@ -115,8 +115,8 @@ protected:
 
     /// Has the event loop read as soon as something arrives, if nobody else reads.
     void listen() noexcept;
-    /// Does what a thread that waits does when it has heard nothing for too long.
-    void probe_for_others() noexcept;
+    /// Does what a thread that waits does when it has heard nothing for so long. When to call it again.
+    Moment probe_for_others(Milliseconds silence) noexcept;
     /// When the other end last gave a sign.
     Moment heard() const noexcept { return heard_; }
 

@@ -476,6 +476,38 @@ TEST(StartedCalls, TakeNoThreadsAndCallBackOnWorkers) {
     for (auto call = std::next(calls.begin()); call != calls.end(); ++call) EXPECT_EQ(call->result(), 0);
 }
 
+TEST(StartedCalls, LookAfterEachOther) {
+    std::promise<void> end;
+    auto ended = end.get_future().share();
+    TestServer deaf([&](ServerEnd &, Request &) { ended.wait(); });
+    Client client(deaf.port());
+    const auto pass = [](std::chrono::seconds time) {
+        clock_advance(time);
+        std::this_thread::sleep_for(20ms); // so that the event loop looks
+    };
+    Started patient(client);
+    pass(8s); // the server is probed
+    Started brief(client, {.name = "brief", .timeout_seconds = 1});
+    pass(1s);
+    EXPECT_EQ(brief.now(), call_timed_out);
+    EXPECT_EQ(patient.now(), TANVORO_RESULT_PENDING) << "the probe has 8 seconds, whoever else ends meanwhile";
+
+    // A call whose request is being sent while another one's time is over.
+    const std::string large(64 * 1024 * 1024, 'x');
+    Started second(client, {.name = "brief", .timeout_seconds = 1});
+    std::thread clock([&] { pass(1s); });
+    Started sent(client, {.name = "large", .request = bytes_of(large), .timeout_seconds = 3});
+    clock.join();
+    clock_advance(3s);
+    EXPECT_TRUE(eventually([&] { return sent.now() != TANVORO_RESULT_PENDING; }));
+    EXPECT_EQ(sent.now(), call_timed_out);
+    end.set_value();
+    for (Started *call : {&patient, &brief, &second, &sent}) {
+        nb_cancel(&call->ticket);
+        call->result();
+    }
+}
+
 /// Runs the clock on while a call waits.
 int32_t call_while_time_passes(const Client &client, std::chrono::seconds time,
                                const RemoteCall &request = {.name = "slow"}) {
