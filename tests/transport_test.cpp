@@ -332,6 +332,84 @@ TEST(Transport, LimitsTheTimeOfACallWhileItsReplyArrives) {
     }
 }
 
+/// A way to a server on which requests are slow.
+class SlowRoad {
+public:
+    SlowRoad(const sockaddr *from, const sockaddr *to, socklen_t size)
+        : thread_([this, entrance = listen_at(from, size), to, size] {
+              const int client = ::accept(entrance, nullptr, nullptr),
+                        server = ::socket(to->sa_family, SOCK_STREAM, 0);
+              EXPECT_EQ(::connect(server, to, size), 0);
+              std::thread back([&] { carry(server, client, 0ms); });
+              carry(client, server, 5ms);
+              back.join();
+              for (int socket : {entrance, client, server}) ::close(socket);
+          }) {}
+    ~SlowRoad() { thread_.join(); }
+
+    std::atomic<size_t> carried{0};
+
+private:
+    static int listen_at(const sockaddr *address, socklen_t size) {
+        const int entrance = ::socket(address->sa_family, SOCK_STREAM, 0);
+        EXPECT_EQ(::bind(entrance, address, size), 0);
+        EXPECT_EQ(::listen(entrance, 1), 0);
+        return entrance;
+    }
+    void carry(int from, int to, std::chrono::milliseconds pause) {
+        std::vector<char> bytes(64 * 1024);
+        ssize_t count;
+        while ((count = ::recv(from, bytes.data(), bytes.size(), 0)) > 0 &&
+               ::send(to, bytes.data(), static_cast<size_t>(count), MSG_NOSIGNAL) == count) {
+            if (pause != 0ms) carried += static_cast<size_t>(count);
+            if (count > 1024) std::this_thread::sleep_for(pause);
+        }
+        for (int socket : {from, to}) ::shutdown(socket, SHUT_RDWR);
+    }
+
+    std::thread thread_;
+};
+
+TEST(Transport, LimitsTheTimeOfACallWhileItsRequestLeaves) {
+    Authority authority;
+    ::setenv("SSL_CERT_FILE", authority.file().c_str(), 1);
+    const std::string request(40 * 1024 * 1024, 'x');
+    const auto give_up = [&](const Client &client, const SlowRoad &road) {
+        std::thread clock([] {
+            std::this_thread::sleep_for(50ms);
+            clock_advance(5s);
+        });
+        EXPECT_EQ(client.call({.name = "long", .request = bytes_of(request), .timeout_seconds = 5}),
+                  call_timed_out);
+        EXPECT_LT(road.carried, request.size() / 2);
+        clock.join();
+        tanvoro_trpc_io_disconnect(client.handle.uid);
+    };
+    TestServer plain, tls(echo, authority.server("127.0.0.1"));
+    for (const TestServer *server : {&plain, &tls}) {
+        SCOPED_TRACE(server == &tls ? "TLS" : "plain");
+        sockaddr_in from{}, to{};
+        from.sin_family = to.sin_family = AF_INET;
+        from.sin_addr.s_addr = to.sin_addr.s_addr = ::htonl(INADDR_LOOPBACK);
+        to.sin_port = ::htons(static_cast<uint16_t>(server->port()));
+        from.sin_port = ::htons(static_cast<uint16_t>(TestServer().port())); // free again
+        SlowRoad road(reinterpret_cast<sockaddr *>(&from), reinterpret_cast<sockaddr *>(&to), sizeof to);
+        give_up(Client(::ntohs(from.sin_port), server == &tls), road);
+    }
+
+    const LocalFolder local;
+    TestServer pipe(echo, {.pipe = local.path("pipe")});
+    std::filesystem::rename(local.path("pipe"), local.path("server"));
+    sockaddr_un from{.sun_family = AF_UNIX, .sun_path = {}}, to = from;
+    local.path("pipe").copy(from.sun_path, sizeof from.sun_path - 1);
+    local.path("server").copy(to.sun_path, sizeof to.sun_path - 1);
+    SCOPED_TRACE("pipe");
+    SlowRoad road(reinterpret_cast<sockaddr *>(&from), reinterpret_cast<sockaddr *>(&to), sizeof to);
+    Client client(plain.port());
+    EXPECT_EQ(trpc_dpipe_init(client.handle.uid, local.path("pipe").c_str()), 0);
+    give_up(client, road);
+}
+
 // ---- Calls without a thread
 
 /// A call that ends its ticket itself.
