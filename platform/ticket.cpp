@@ -318,6 +318,7 @@ public:
     /// No callback of the ticket starts any more, and it goes once it has settled.
     void abandon() noexcept {
         ticket_->abandoned = true;
+        forget_record(ticket_->record); // which the program may release now
         ticket_->callbacks = {};
         if (ticket_->settled()) remove();
     }

@@ -10,6 +10,7 @@
 #include <filesystem>
 #include <semaphore>
 #include <stdexcept>
+#include <sys/mman.h>
 #include <sys/resource.h>
 #include <sys/wait.h>
 #include <thread>
@@ -261,6 +262,18 @@ TEST_F(TicketTest, EndCallbacksRunOnceAndNotAfterAnAbandon) {
     while (nb_cancel(&abandoned.ticket) == 0) std::this_thread::yield(); // it goes by itself
     EXPECT_EQ(nb_server_handle_in_use(&server, 0), 0);
     EXPECT_EQ(none, 0);
+}
+
+TEST_F(TicketTest, AnAbandonedRecordMayGoBeforeItsCallEnds) {
+    const size_t page = static_cast<size_t>(::sysconf(_SC_PAGESIZE));
+    auto *record = static_cast<TanvoroNBTicket *>(
+        ::mmap(nullptr, page, PROT_READ | PROT_WRITE, MAP_PRIVATE | MAP_ANONYMOUS, -1, 0));
+    ASSERT_EQ(nb_begin(record, "abandoned"), 0);
+    const int32_t id = record->ticket_id;
+    EXPECT_EQ(nb_abandon(record), 0);
+    ::munmap(record, page);
+    EXPECT_FALSE(readable(record));
+    nb_end(id, 0);
 }
 
 /// Waits for its own ticket and releases it.
