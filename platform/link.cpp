@@ -11,6 +11,9 @@ namespace {
 /// More than this is not queued: who wants to send waits for the socket.
 constexpr size_t queue_max = 128 * 1024;
 
+/// What the socket does not take of a frame that nobody waits with has to be copied, so no larger one is begun.
+constexpr size_t unattended_max = 1024 * 1024;
+
 /// A call that takes longer pays for its preparations.
 constexpr Milliseconds quick{2};
 
@@ -449,7 +452,8 @@ Link::Sent Link::send(std::span<const uint8_t> head, const Body &body, const Sen
         if (writing_ && !lost_) return Sent::No;
     }
     if (lost_) return Sent::Lost;
-    if (how.waits_for_nobody && (stuck_ || queued_.size() > queue_max)) return Sent::No;
+    if (how.waits_for_nobody && (stuck_ || queued_.size() > queue_max || body.size() > unattended_max))
+        return Sent::No;
     bool sealed = false;
     if ((how.sealed || seal_everything_) && !out_->encrypted()) {
         sealed = seal_ && seal_->ready();

@@ -495,7 +495,7 @@ TEST(StartedCalls, NoticeAServerThatHasGoneSilent) {
     end.set_value();
 }
 
-TEST(StartedCalls, AreNotSentToAFullSocket) {
+TEST(StartedCalls, AreNotSentWhenTheSocketCannotTakeThem) {
     std::promise<void> end;
     auto ended = end.get_future().share();
     std::atomic<int> arrived{0};
@@ -505,8 +505,10 @@ TEST(StartedCalls, AreNotSentToAFullSocket) {
         echo(connection, request);
     });
     Client client(server.port());
-    const std::string large(1024 * 1024, 'x');
+    const std::string large(1024 * 1024, 'x'), larger = large + 'x';
     std::list<Started> calls;
+    Started too_large(client, {.name = "echo", .request = bytes_of(larger)}); // for any socket, perhaps
+    EXPECT_EQ(too_large.result(), call_must_wait);
     do calls.emplace_back(client, RemoteCall{.name = "echo", .request = bytes_of(large)});
     while (calls.back().answer == 0 && calls.size() < 100);
     EXPECT_EQ(calls.back().answer, call_must_wait);
@@ -554,7 +556,7 @@ TEST(StartedCalls, TakeNoThreadsAndCallBackOnWorkers) {
     for (auto call = std::next(calls.begin()); call != calls.end(); ++call) EXPECT_EQ(call->result(), 0);
 }
 
-TEST(StartedCalls, LookAfterEachOther) {
+TEST(StartedCalls, LeaveAProbeItsTime) {
     std::promise<void> end;
     auto ended = end.get_future().share();
     TestServer deaf([&](ServerEnd &, Request &) { ended.wait(); });
@@ -569,21 +571,10 @@ TEST(StartedCalls, LookAfterEachOther) {
     pass(1s);
     EXPECT_EQ(brief.now(), call_timed_out);
     EXPECT_EQ(patient.now(), TANVORO_RESULT_PENDING) << "the probe has 8 seconds, whoever else ends meanwhile";
-
-    // A call whose request is being sent while another one's time is over.
-    const std::string large(64 * 1024 * 1024, 'x');
-    Started second(client, {.name = "brief", .timeout_seconds = 1});
-    std::thread clock([&] { pass(1s); });
-    Started sent(client, {.name = "large", .request = bytes_of(large), .timeout_seconds = 3});
-    clock.join();
-    clock_advance(3s);
-    EXPECT_TRUE(eventually([&] { return sent.now() != TANVORO_RESULT_PENDING; }));
-    EXPECT_EQ(sent.now(), call_timed_out);
     end.set_value();
-    for (Started *call : {&patient, &brief, &second, &sent}) {
-        nb_cancel(&call->ticket);
-        call->result();
-    }
+    nb_cancel(&patient.ticket);
+    EXPECT_EQ(patient.result(), call_canceled);
+    brief.result();
 }
 
 /// Runs the clock on while a call waits.
