@@ -407,6 +407,7 @@ void HeldTicket::leave_callbacks() noexcept {
     pause([&] { found = call_on_worker(id_); });
     if (found || !ticket_) return;
     ticket_->left = false;
+    if (ticket_->calling) return; // who has begun with them meanwhile goes on
     ticket_->stranded = true;
     ticket_->notify();
     pause(Retry::later);
