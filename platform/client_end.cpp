@@ -268,12 +268,10 @@ void ClientEnd::cancel(uint32_t id) noexcept {
 /// Has the event loop look after a started call in time.
 void ClientEnd::look_after(const Call &call) {
     const Moment first = std::min(call.limit, call.since + call.silence);
-    {
-        std::lock_guard lock(mutex_);
-        if (next_look_ <= first) return;
-        next_look_ = first;
-    }
-    EventLoop::instance().look_at(weak_from_this(), first);
+    std::lock_guard lock(mutex_);
+    if (next_look_ <= first) return;
+    EventLoop::instance().look_at(weak_from_this(), first); // or there is no memory for that
+    next_look_ = first;
 }
 
 /// Does for the calls that nobody waits for what a thread does while it waits.
@@ -285,13 +283,14 @@ Moment ClientEnd::look() noexcept {
     next_look_ = never;
     for (size_t i = 0; i < calls_.size(); ++i) {
         Call &call = *calls_[i];
-        if (!call.alone()) continue;
-        if (call.limit > now) {
+        if (!call.started || call.id == 0) continue;
+        if (call.limit > now) { // it may soon be alone, if it is not yet
             next = std::min(next, call.limit);
             silence = std::min(silence, call.silence);
             silent = std::min(silent, std::max(heard(), call.since) + call.silence);
             continue;
         }
+        if (call.attended) continue;
         const uint32_t id = call.id;
         forget(call);
         lock.unlock();
@@ -300,9 +299,8 @@ Moment ClientEnd::look() noexcept {
         lock.lock();
     }
     if (silent <= now) {
-        silent = now + silence;
         lock.unlock();
-        probe_for_others();
+        silent = probe_for_others(silence);
         lock.lock();
     }
     return next_look_ = std::min({next_look_, next, silent});

@@ -53,6 +53,14 @@ HandleEntry *find_entry(const TanvoroServerHandle *handle) noexcept {
     return entry;
 }
 
+/// Records that can be read. Whoever finds the place taken is remembered instead: the other is asked for again. So
+/// are all when a handle goes, because its sessions may go with it.
+constinit std::array<std::atomic<const void *>, 1024> remembered;
+
+std::atomic<const void *> &memory_for(const void *record) noexcept {
+    return remembered[(reinterpret_cast<uintptr_t>(record) * golden) >> 54];
+}
+
 constinit thread_local HandleUse *innermost_use = nullptr;
 
 /// In a child made by fork, the threads that used handles are not there.
@@ -89,6 +97,7 @@ void add_handle(const TanvoroServerHandle *handle, bool allocated) {
 void remove_handle(const TanvoroServerHandle *handle) noexcept {
     const std::lock_guard lock(registry_mutex);
     if (HandleEntry *entry = find_entry(handle)) entry->handle = nullptr;
+    for (std::atomic<const void *> &record : remembered) record.store(nullptr, std::memory_order_relaxed);
 }
 
 bool is_registered(const TanvoroServerHandle *handle) noexcept {
@@ -264,16 +273,6 @@ bool readable(const void *address, size_t size) noexcept {
     errno = before;
     return result;
 }
-
-namespace {
-
-/// Whoever finds the place taken is remembered instead: the other is asked for again.
-std::atomic<const void *> &memory_for(const void *record) noexcept {
-    static constinit std::array<std::atomic<const void *>, 1024> remembered;
-    return remembered[(reinterpret_cast<uintptr_t>(record) * golden) >> 54];
-}
-
-} // namespace
 
 void remember_record(const void *record) noexcept {
     memory_for(record).store(record, std::memory_order_relaxed);

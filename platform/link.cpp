@@ -11,6 +11,9 @@ namespace {
 /// More than this is not queued: who wants to send waits for the socket.
 constexpr size_t queue_max = 128 * 1024;
 
+/// What the socket does not take of a frame that nobody waits with has to be copied, so no larger one is begun.
+constexpr size_t unattended_max = 1024 * 1024;
+
 /// A call that takes longer pays for its preparations.
 constexpr Milliseconds quick{2};
 
@@ -323,14 +326,17 @@ SocketWait Link::wait_for_socket(int descriptor, short events, Moment end, Seat 
     return result;
 }
 
-void Link::probe_for_others() noexcept {
+Moment Link::probe_for_others(Milliseconds silence) noexcept {
+    const Moment now = clock_now();
     {
         std::lock_guard lock(mutex_);
-        if (reader_ || lost_) return; // who reads does it
+        if (reader_ || lost_) return now + silence; // who reads does it
         reader_ = &loop_seat_;
     }
-    probe_peer();
-    give_role();
+    if (probed_ == never || now >= probed_ + silence) probe_peer();
+    const Moment next = lost_ ? never : probed_ + silence;
+    if (!give_role()) listen(); // whoever wanted to meanwhile has found a reader
+    return next;
 }
 
 /// Nothing was heard for too long: the first time the other end is probed, the second time the link is lost.
@@ -446,7 +452,8 @@ Link::Sent Link::send(std::span<const uint8_t> head, const Body &body, const Sen
         if (writing_ && !lost_) return Sent::No;
     }
     if (lost_) return Sent::Lost;
-    if (how.waits_for_nobody && (stuck_ || queued_.size() > queue_max)) return Sent::No;
+    if (how.waits_for_nobody && (stuck_ || queued_.size() > queue_max || body.size() > unattended_max))
+        return Sent::No;
     bool sealed = false;
     if ((how.sealed || seal_everything_) && !out_->encrypted()) {
         sealed = seal_ && seal_->ready();
@@ -603,8 +610,9 @@ void Link::write_queue(std::unique_lock<std::mutex> &lock) {
     }
     writing_ = false;
     out_free_.notify_all();
+    const bool changed = stuck_.exchange(stuck) != stuck; // before the next one writes
     lock.unlock();
-    if (stuck_.exchange(stuck) != stuck || stuck) watch();
+    if (changed || stuck) watch();
 }
 
 } // namespace tanvoro

@@ -115,8 +115,8 @@ protected:
 
     /// Has the event loop read as soon as something arrives, if nobody else reads.
     void listen() noexcept;
-    /// Does what a thread that waits does when it has heard nothing for too long.
-    void probe_for_others() noexcept;
+    /// Does what a thread that waits does when it has heard nothing for so long. When to call it again.
+    Moment probe_for_others(Milliseconds silence) noexcept;
     /// When the other end last gave a sign.
     Moment heard() const noexcept { return heard_; }
 
@@ -125,7 +125,7 @@ protected:
         Seat *seat = nullptr; // when it is done, the wait ends too
         bool sealed = false;  // carries a secret, and goes out sealed or not at all
         bool later = false;   // may wait for the next frame, for flush(), or for a moment
-        bool waits_for_nobody = false; // goes out at once, or not at all when the socket is full
+        bool waits_for_nobody = false; // goes out at once, or not at all when it is too large or the socket full
     };
     /// What follows the head of a frame: bytes, among which others may have been left out.
     struct Body {

@@ -53,6 +53,19 @@ SocketWait wait_for_socket(int descriptor, short events, Moment end, const Inter
     }
 }
 
+namespace {
+
+bool is_pipe(const Descriptor &socket) noexcept {
+    sockaddr_storage own{};
+    socklen_t length = sizeof own;
+    return ::getsockname(socket.get(), reinterpret_cast<sockaddr *>(&own), &length) == 0 &&
+           own.ss_family == AF_UNIX;
+}
+
+} // namespace
+
+Stream::Stream(Descriptor socket) noexcept : socket_(std::move(socket)), pipe_(is_pipe(socket_)) {}
+
 ssize_t Stream::receive(std::span<uint8_t> room, Linger linger) noexcept {
     const int flags = linger == Linger::No ? MSG_DONTWAIT : linger == Linger::ForAll ? MSG_WAITALL : 0;
     for (;;) {
@@ -65,7 +78,8 @@ ssize_t Stream::receive(std::span<uint8_t> room, Linger linger) noexcept {
 }
 
 bool Stream::send(Pieces pieces, Linger linger) noexcept {
-    int flags = MSG_NOSIGNAL | (linger == Linger::No ? MSG_DONTWAIT : 0);
+    // A local pipe would linger anew after each bit that the peer takes.
+    int flags = MSG_NOSIGNAL | (linger == Linger::No || pipe_ ? MSG_DONTWAIT : 0);
     for (;;) {
         iovec parts[5];
         msghdr message{};
@@ -158,13 +172,6 @@ bool Stream::local() const noexcept {
                                   &reinterpret_cast<sockaddr_in6 &>(peer).sin6_addr);
     default: return false;
     }
-}
-
-bool Stream::pipe() const noexcept {
-    sockaddr_storage own{};
-    socklen_t length = sizeof own;
-    return ::getsockname(socket_.get(), reinterpret_cast<sockaddr *>(&own), &length) == 0 &&
-           own.ss_family == AF_UNIX;
 }
 
 std::string Stream::pipe_name() const {

@@ -67,7 +67,7 @@ enum class Linger {
 /// Both directions of a connection. One thread may read while another one writes.
 class Stream {
 public:
-    explicit Stream(Descriptor socket) noexcept : socket_(std::move(socket)) {}
+    explicit Stream(Descriptor socket) noexcept;
     virtual ~Stream() = default;
 
     int descriptor() const noexcept { return socket_.get(); }
@@ -94,7 +94,7 @@ public:
     /// Whether the peer is on this machine.
     bool local() const noexcept;
     /// Whether it is a local pipe.
-    bool pipe() const noexcept;
+    bool pipe() const noexcept { return pipe_; }
     /// The name of the pipe at which a server has accepted the stream; empty for every other stream.
     std::string pipe_name() const;
 
@@ -110,6 +110,7 @@ protected:
 
 private:
     Descriptor socket_;
+    const bool pipe_;
 };
 
 inline bool all_sent(Stream::Pieces pieces) noexcept {

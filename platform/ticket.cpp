@@ -318,6 +318,7 @@ public:
     /// No callback of the ticket starts any more, and it goes once it has settled.
     void abandon() noexcept {
         ticket_->abandoned = true;
+        forget_record(ticket_->record); // which the program may release now
         ticket_->callbacks = {};
         if (ticket_->settled()) remove();
     }
@@ -406,6 +407,7 @@ void HeldTicket::leave_callbacks() noexcept {
     pause([&] { found = call_on_worker(id_); });
     if (found || !ticket_) return;
     ticket_->left = false;
+    if (ticket_->calling) return; // who has begun with them meanwhile goes on
     ticket_->stranded = true;
     ticket_->notify();
     pause(Retry::later);

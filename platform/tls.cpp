@@ -307,7 +307,7 @@ ssize_t TlsStream::read(std::span<uint8_t> room, Linger linger) {
     while (filled < room.size()) {
         ssize_t count = session_.read(room.subspan(filled));
         if (count == 0) {
-            const bool waits = linger == Linger::ForAll || (linger == Linger::ForSome && filled == 0);
+            const bool waits = linger != Linger::No && filled == 0;
             count = receive({received_.get(), received_max}, waits ? Linger::ForSome : Linger::No);
             if (count > 0) {
                 session_.arrived({received_.get(), static_cast<size_t>(count)});
@@ -323,7 +323,7 @@ ssize_t TlsStream::read(std::span<uint8_t> room, Linger linger) {
 
 bool TlsStream::write(Pieces pieces, Linger linger) {
     for (;;) {
-        if (unsent() && !send_records(linger)) return false;
+        if (unsent() && !send_records(std::exchange(linger, Linger::No))) return false;
         if (unsent() || all_sent(pieces)) return true;
         if (!session_.write(pieces, batch)) return false;
         session_.take_records(records_);

@@ -7,6 +7,7 @@
 #include <tanvoro/blocking.h>
 
 #include <semaphore>
+#include <sys/mman.h>
 
 using namespace tanvoro;
 
@@ -150,6 +151,17 @@ TEST_F(ConnectionTest, ARevisedUserIsUsedForSessionsAndForTheNextConnection) {
     ASSERT_TRUE(connect.counted(2));
     EXPECT_EQ(server.received("AUTH_verifyPassword").back().text("username"), "anna");
     EXPECT_EQ(INIT_disconnect(made, nullptr), TANVORO_RESULT_OK);
+}
+
+TEST_F(ConnectionTest, ASessionRecordMayGoWithItsConnection) {
+    const size_t page = static_cast<size_t>(::sysconf(_SC_PAGESIZE));
+    auto *session = static_cast<TanvoroSessionHandle *>(
+        ::mmap(nullptr, page, PROT_READ | PROT_WRITE, MAP_PRIVATE | MAP_ANONYMOUS, -1, 0));
+    ASSERT_EQ(connect(), TANVORO_RESULT_OK);
+    ASSERT_EQ(JOBM_openSession(&handle, session, nullptr), TANVORO_RESULT_OK);
+    EXPECT_EQ(disconnect(), TANVORO_RESULT_OK);
+    ::munmap(session, page);
+    EXPECT_EQ(JOBM_closeSession(session, nullptr), TANVORO_RESULT_INVALID_HANDLE);
 }
 
 // ---- Other ways for the calls

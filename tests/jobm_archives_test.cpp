@@ -6,6 +6,7 @@
 #include "platform/system.h"
 #include "print_server/jobm_files.h"
 
+#include <cmath>
 #include <csignal>
 #include <set>
 #include <sys/resource.h>
@@ -751,14 +752,17 @@ TEST_F(ArchivesTest, ProgressIsThatOfAllFiles) {
     server.answer("FT_read64", {.delay = 0ms, .times = 1}); // the end of the first file
     server.answer("FT_read64", {.held = true, .times = 1});
     Ticket ticket;
+    const auto reaches = [&](double percent) { // perhaps after the next piece has been asked for
+        return eventually([&] { return std::abs(ticket.percent() - percent) < 0.01; });
+    };
     char *name = nullptr;
     EXPECT_EQ(JOBM_archiveJob(session, job.c_str(), 1, 1, true, local.path().c_str(), &name, ticket),
               TANVORO_RESULT_OK);
     ASSERT_TRUE(server.wait_for_calls("FT_read64", 3));
-    EXPECT_NEAR(ticket.percent(), 99 * 0.99 / 2, 0.01);
+    EXPECT_TRUE(reaches(99 * 0.99 / 2)) << ticket.percent();
     server.release("FT_read64");
     ASSERT_TRUE(server.wait_for_calls("FT_read64", 5));
-    EXPECT_NEAR(ticket.percent(), 99 * 0.75, 0.01);
+    EXPECT_TRUE(reaches(99 * 0.75)) << ticket.percent();
     server.release("FT_read64");
     EXPECT_EQ(ticket.result(), TANVORO_RESULT_OK);
     EXPECT_EQ(contents(local.path(taken(name)) + "/two"), pattern(piece));

@@ -10,6 +10,7 @@
 #include <filesystem>
 #include <semaphore>
 #include <stdexcept>
+#include <sys/mman.h>
 #include <sys/resource.h>
 #include <sys/wait.h>
 #include <thread>
@@ -17,10 +18,15 @@
 
 namespace {
 std::atomic<int> allocations{0};
-}
+thread_local void (*instead_of_memory)() = nullptr;
+} // namespace
 
 static void *new_block(size_t size) noexcept {
     ++allocations;
+    if (instead_of_memory) {
+        instead_of_memory();
+        return nullptr;
+    }
     return std::malloc(size);
 }
 
@@ -261,6 +267,60 @@ TEST_F(TicketTest, EndCallbacksRunOnceAndNotAfterAnAbandon) {
     while (nb_cancel(&abandoned.ticket) == 0) std::this_thread::yield(); // it goes by itself
     EXPECT_EQ(nb_server_handle_in_use(&server, 0), 0);
     EXPECT_EQ(none, 0);
+}
+
+TEST_F(TicketTest, AnAbandonedRecordMayGoBeforeItsCallEnds) {
+    const size_t page = static_cast<size_t>(::sysconf(_SC_PAGESIZE));
+    auto *record = static_cast<TanvoroNBTicket *>(
+        ::mmap(nullptr, page, PROT_READ | PROT_WRITE, MAP_PRIVATE | MAP_ANONYMOUS, -1, 0));
+    ASSERT_EQ(nb_begin(record, "abandoned"), 0);
+    const int32_t id = record->ticket_id;
+    EXPECT_EQ(nb_abandon(record), 0);
+    ::munmap(record, page);
+    EXPECT_FALSE(readable(record));
+    nb_end(id, 0);
+}
+
+/// In a new process, where no worker is idle.
+TEST_F(TicketTest, CallbacksWithoutAWorkerRunOnWhateverThreadIsAtThem) {
+#if defined(__SANITIZE_THREAD__) || defined(__SANITIZE_ADDRESS__)
+    GTEST_SKIP() << "the sanitizers' own locks do not survive a fork among threads";
+#endif
+    const pid_t child = ::fork();
+    if (child == 0) {
+        ::alarm(20);
+        static TanvoroNBTicket ticket{};
+        static std::binary_semaphore calling{0}, go_on{0};
+        static std::atomic<int> calls{0};
+        static std::thread registering;
+        nb_begin(&ticket, "call");
+        nb_register_callback(
+            &ticket, [](char *) { ++calls; }, nullptr);
+        instead_of_memory = [] { // no worker is to be had, and meanwhile another thread begins with the callbacks
+            instead_of_memory = nullptr;
+            registering = std::thread([] {
+                nb_register_callback(
+                    &ticket,
+                    [](char *) {
+                        calling.release();
+                        go_on.acquire();
+                        ++calls;
+                    },
+                    nullptr);
+            });
+            calling.acquire();
+        };
+        nb_end(ticket.ticket_id, 0);
+        std::thread waiting([] { nb_wait(&ticket); });
+        std::this_thread::sleep_for(std::chrono::milliseconds(20));
+        go_on.release();
+        waiting.join();
+        registering.join();
+        ::_exit(calls == 1 ? 0 : 1);
+    }
+    int status = -1;
+    ::waitpid(child, &status, 0);
+    EXPECT_EQ(status, 0);
 }
 
 /// Waits for its own ticket and releases it.

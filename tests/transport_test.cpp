@@ -306,6 +306,110 @@ TEST(Transport, LimitsTheTimeOfACall) {
     EXPECT_EQ(client.ask(""), "in time");
 }
 
+TEST(Transport, LimitsTheTimeOfACallWhileItsReplyArrives) {
+    Authority authority;
+    ::setenv("SSL_CERT_FILE", authority.file().c_str(), 1);
+    const auto trickle = [](ServerEnd &end, Request &request) {
+        if (request.kind != Request::Kind::Call) return;
+        std::string header = text_of(FrameStart(FrameType::Reply, request.id).bytes(50 * 16 * 1024));
+        for (int i = 0; i < 50; ++i) {
+            end.raw(bytes_of(header + std::string(16 * 1024, 'a')));
+            header.clear();
+            std::this_thread::sleep_for(5ms);
+        }
+    };
+    TestServer plain(trickle), tls(trickle, authority.server("127.0.0.1"));
+    std::vector<uint8_t> room(50 * 16 * 1024);
+    for (const auto &[server, mode] : {std::pair(&plain, 0), std::pair(&tls, 1)}) {
+        Client client(server->port(), mode);
+        std::thread clock([] {
+            std::this_thread::sleep_for(50ms);
+            clock_advance(5s);
+        });
+        EXPECT_EQ(client.call({.name = "long", .timeout_seconds = 5, .landing = {.room = room}}), call_timed_out)
+            << "TLS: " << mode;
+        clock.join();
+    }
+}
+
+/// A way to a server on which requests are slow.
+class SlowRoad {
+public:
+    SlowRoad(const sockaddr *from, const sockaddr *to, socklen_t size)
+        : thread_([this, entrance = listen_at(from, size), to, size] {
+              const int client = ::accept(entrance, nullptr, nullptr),
+                        server = ::socket(to->sa_family, SOCK_STREAM, 0);
+              EXPECT_EQ(::connect(server, to, size), 0);
+              std::thread back([&] { carry(server, client, 0ms); });
+              carry(client, server, 5ms);
+              back.join();
+              for (int socket : {entrance, client, server}) ::close(socket);
+          }) {}
+    ~SlowRoad() { thread_.join(); }
+
+    std::atomic<size_t> carried{0};
+
+private:
+    static int listen_at(const sockaddr *address, socklen_t size) {
+        const int entrance = ::socket(address->sa_family, SOCK_STREAM, 0);
+        EXPECT_EQ(::bind(entrance, address, size), 0);
+        EXPECT_EQ(::listen(entrance, 1), 0);
+        return entrance;
+    }
+    void carry(int from, int to, std::chrono::milliseconds pause) {
+        std::vector<char> bytes(64 * 1024);
+        ssize_t count;
+        while ((count = ::recv(from, bytes.data(), bytes.size(), 0)) > 0 &&
+               ::send(to, bytes.data(), static_cast<size_t>(count), MSG_NOSIGNAL) == count) {
+            if (pause != 0ms) carried += static_cast<size_t>(count);
+            if (count > 1024) std::this_thread::sleep_for(pause);
+        }
+        for (int socket : {from, to}) ::shutdown(socket, SHUT_RDWR);
+    }
+
+    std::thread thread_;
+};
+
+TEST(Transport, LimitsTheTimeOfACallWhileItsRequestLeaves) {
+    Authority authority;
+    ::setenv("SSL_CERT_FILE", authority.file().c_str(), 1);
+    const std::string request(40 * 1024 * 1024, 'x');
+    const auto give_up = [&](const Client &client, const SlowRoad &road) {
+        std::thread clock([] {
+            std::this_thread::sleep_for(50ms);
+            clock_advance(5s);
+        });
+        EXPECT_EQ(client.call({.name = "long", .request = bytes_of(request), .timeout_seconds = 5}),
+                  call_timed_out);
+        EXPECT_LT(road.carried, request.size() / 2);
+        clock.join();
+        tanvoro_trpc_io_disconnect(client.handle.uid);
+    };
+    TestServer plain, tls(echo, authority.server("127.0.0.1"));
+    for (const TestServer *server : {&plain, &tls}) {
+        SCOPED_TRACE(server == &tls ? "TLS" : "plain");
+        sockaddr_in from{}, to{};
+        from.sin_family = to.sin_family = AF_INET;
+        from.sin_addr.s_addr = to.sin_addr.s_addr = ::htonl(INADDR_LOOPBACK);
+        to.sin_port = ::htons(static_cast<uint16_t>(server->port()));
+        from.sin_port = ::htons(static_cast<uint16_t>(TestServer().port())); // free again
+        SlowRoad road(reinterpret_cast<sockaddr *>(&from), reinterpret_cast<sockaddr *>(&to), sizeof to);
+        give_up(Client(::ntohs(from.sin_port), server == &tls), road);
+    }
+
+    const LocalFolder local;
+    TestServer pipe(echo, {.pipe = local.path("pipe")});
+    std::filesystem::rename(local.path("pipe"), local.path("server"));
+    sockaddr_un from{.sun_family = AF_UNIX, .sun_path = {}}, to = from;
+    local.path("pipe").copy(from.sun_path, sizeof from.sun_path - 1);
+    local.path("server").copy(to.sun_path, sizeof to.sun_path - 1);
+    SCOPED_TRACE("pipe");
+    SlowRoad road(reinterpret_cast<sockaddr *>(&from), reinterpret_cast<sockaddr *>(&to), sizeof to);
+    Client client(plain.port());
+    EXPECT_EQ(trpc_dpipe_init(client.handle.uid, local.path("pipe").c_str()), 0);
+    give_up(client, road);
+}
+
 // ---- Calls without a thread
 
 /// A call that ends its ticket itself.
@@ -391,7 +495,7 @@ TEST(StartedCalls, NoticeAServerThatHasGoneSilent) {
     end.set_value();
 }
 
-TEST(StartedCalls, AreNotSentToAFullSocket) {
+TEST(StartedCalls, AreNotSentWhenTheSocketCannotTakeThem) {
     std::promise<void> end;
     auto ended = end.get_future().share();
     std::atomic<int> arrived{0};
@@ -401,8 +505,10 @@ TEST(StartedCalls, AreNotSentToAFullSocket) {
         echo(connection, request);
     });
     Client client(server.port());
-    const std::string large(1024 * 1024, 'x');
+    const std::string large(1024 * 1024, 'x'), larger = large + 'x';
     std::list<Started> calls;
+    Started too_large(client, {.name = "echo", .request = bytes_of(larger)}); // for any socket, perhaps
+    EXPECT_EQ(too_large.result(), call_must_wait);
     do calls.emplace_back(client, RemoteCall{.name = "echo", .request = bytes_of(large)});
     while (calls.back().answer == 0 && calls.size() < 100);
     EXPECT_EQ(calls.back().answer, call_must_wait);
@@ -448,6 +554,27 @@ TEST(StartedCalls, TakeNoThreadsAndCallBackOnWorkers) {
     EXPECT_EQ(calls.front().result(), 0); // one is waited for, the others are not
     EXPECT_TRUE(eventually([&] { return callbacks == 50; }));
     for (auto call = std::next(calls.begin()); call != calls.end(); ++call) EXPECT_EQ(call->result(), 0);
+}
+
+TEST(StartedCalls, LeaveAProbeItsTime) {
+    std::promise<void> end;
+    auto ended = end.get_future().share();
+    TestServer deaf([&](ServerEnd &, Request &) { ended.wait(); });
+    Client client(deaf.port());
+    const auto pass = [](std::chrono::seconds time) {
+        clock_advance(time);
+        std::this_thread::sleep_for(20ms); // so that the event loop looks
+    };
+    Started patient(client);
+    pass(8s); // the server is probed
+    Started brief(client, {.name = "brief", .timeout_seconds = 1});
+    pass(1s);
+    EXPECT_EQ(brief.now(), call_timed_out);
+    EXPECT_EQ(patient.now(), TANVORO_RESULT_PENDING) << "the probe has 8 seconds, whoever else ends meanwhile";
+    end.set_value();
+    nb_cancel(&patient.ticket);
+    EXPECT_EQ(patient.result(), call_canceled);
+    brief.result();
 }
 
 /// Runs the clock on while a call waits.
