@@ -27,7 +27,7 @@ inline bool is_remote_call(const Function &function) noexcept {
 /// call has ended with that result.
 int32_t begin_attempt(const Function &function, const Slot *arguments, StartedCall &started);
 /// What the call has come to, after trpc_call's status and reply. The end of that may have landed elsewhere.
-Outcome end_attempt(const Function &function, const Slot *arguments, int32_t status, Buffer &reply,
-                    std::span<const uint8_t> landed = {});
+Outcome end_attempt(const Function &function, const Slot *arguments, TanvoroServerHandle *server, int32_t status,
+                    Buffer &reply, std::span<const uint8_t> landed = {});
 
 } // namespace tanvoro

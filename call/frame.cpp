@@ -213,7 +213,7 @@ struct Detached : StartedCall {
     void ended(int32_t status, Buffer &reply) noexcept override {
         Outcome outcome;
         try {
-            outcome = end_attempt(job.function, job.arguments, status, reply);
+            outcome = end_attempt(job.function, job.arguments, ticket.server_handle, status, reply);
         } catch (...) {
             outcome = failed(job.function, result_of_exception());
         }

@@ -40,18 +40,18 @@ bool closes_session(const Procedure &procedure) noexcept {
     return name.ends_with("_closeSession") || name == "AUTH_logout";
 }
 
-/// A session that a call opens belongs to the call's connection as soon as the server has answered.
+/// A session that a call opens belongs to the call's connection as soon as the server has answered. Until it is
+/// closed, its record can be read.
 void bind_session(const Procedure &procedure, const Slot *arguments, TanvoroServerHandle *server) noexcept {
     const Fields parameters = procedure.parameters;
     for (size_t i = 0; i < parameters.size(); i++) {
         auto *session = argument<TanvoroSessionHandle *>(arguments[i]);
         if (parameters[i].type != Type::Session || !session) continue;
-        if (parameters[i].direction == Direction::Out) {
-            session->server_handle = server;
-            remember_record(session);
-        } else if (closes_session(procedure)) {
+        if (parameters[i].direction == Direction::Out) session->server_handle = server;
+        if (closes_session(procedure))
             forget_record(session);
-        }
+        else
+            remember_record(session);
     }
 }
 
@@ -117,7 +117,7 @@ Outcome call_remote(const Function &function, const Slot *arguments) {
     if (function.once) do_not_repeat();
     Buffer reply;
     const int32_t status = trpc_call(read_shared(server->uid), call, reply);
-    return end_attempt(function, arguments, status, reply, call.landing.room.first(landed));
+    return end_attempt(function, arguments, server, status, reply, call.landing.room.first(landed));
 }
 
 /// Makes the remote call behind a function that has another name or leaves out the user name and password, which
@@ -182,10 +182,9 @@ int32_t begin_attempt(const Function &function, const Slot *arguments, StartedCa
     return status < 0 ? tanvoro_client_trpc_map_return_codes(status, server, procedure.name) : status;
 }
 
-Outcome end_attempt(const Function &function, const Slot *arguments, int32_t status, Buffer &reply,
-                    std::span<const uint8_t> landed) {
+Outcome end_attempt(const Function &function, const Slot *arguments, TanvoroServerHandle *server, int32_t status,
+                    Buffer &reply, std::span<const uint8_t> landed) {
     const Procedure &procedure = *function.procedure;
-    TanvoroServerHandle *server = server_of(function, arguments);
     if (exchanges_secret(procedure.parameters)) reply.keep_secret();
     int32_t result = TANVORO_RESULT_OK;
     if (status >= 0) bind_session(procedure, arguments, server);

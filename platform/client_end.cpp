@@ -358,6 +358,7 @@ int32_t ClientEnd::shake_hands(Call &call, Moment end) {
         {
             std::lock_guard lock(mutex_);
             prepare(call, true);
+            call.landing.id = 0; // this answer is not the caller's
         }
         FrameStart start(FrameType::Secure, call.id, step);
         int32_t status = make({.body = Body(flight.bytes()), .end = end}, call, start);
