@@ -41,7 +41,7 @@ def call(function, *arguments, label=None):
         while result.value == PENDING:
             time.sleep(0.02)
             tanvoro.NB_checkTicket(ctypes.byref(ticket), ctypes.byref(percent), None, ctypes.byref(result))
-            if label:
+            if label and result.value in (PENDING, 0):  # a call that has failed is at 100 percent too
                 print(f"\r{label}: {percent.value:.0f} %", end="", flush=True)
     finally:
         tanvoro.NB_cancel_block_destroy(ctypes.byref(ticket))
