@@ -202,11 +202,11 @@ private:
     std::vector<Seat *> waiting_;
     FrameReader frames_; // this and the next six belong to the reader
     FrameReader sealed_frames_;
-    bool unread_ = false; // the stream may have more without the socket telling
-    bool slow_ = false;   // who read last had to wait for long
-    std::atomic<Moment> heard_;
-    Moment probed_ = never; // when it was asked for one since then
-    uint64_t taken_ = 0;    // Stream::taken() at that moment
+    bool unread_ = false;       // the stream may have more without the socket telling
+    bool slow_ = false;         // who read last had to wait for long
+    std::atomic<Moment> heard_; // when the peer last gave a sign; others may look
+    Moment probed_ = never;     // when it was asked for one since then
+    uint64_t taken_ = 0;        // Stream::taken() at that moment
 
     std::mutex out_mutex_;
     std::condition_variable out_free_;
