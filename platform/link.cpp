@@ -572,7 +572,7 @@ bool Link::write(Stream::Pieces pieces, Moment end, Seat *seat, Milliseconds sil
     for (;;) {
         if (!out_->write(pieces, std::exchange(linger, Linger::No))) return false;
         if (all_sent(pieces) && !out_->unsent()) return true;
-        if (end == at_once) return true;
+        if (end == at_once || (end != never && clock_now() >= end)) return !lost_;
         if (!patience) patience.emplace(*out_, silence);
         const Moment look = patience->next_look(), until = std::min(end, look);
         switch (seat ? wait_for_socket(out_->descriptor(), POLLOUT, until, *seat)

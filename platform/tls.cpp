@@ -322,12 +322,14 @@ ssize_t TlsStream::read(std::span<uint8_t> room, Linger linger) {
 }
 
 bool TlsStream::write(Pieces pieces, Linger linger) {
-    for (;;) {
+    // To encrypt takes time, and the socket may have room for ever more. The caller has to look at the clock, too.
+    for (int batches = 0; batches < 16; ++batches) {
         if (unsent() && !send_records(std::exchange(linger, Linger::No))) return false;
         if (unsent() || all_sent(pieces)) return true;
         if (!session_.write(pieces, batch)) return false;
         session_.take_records(records_);
     }
+    return true;
 }
 
 } // namespace tanvoro

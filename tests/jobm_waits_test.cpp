@@ -90,8 +90,8 @@ TEST_F(JobWaitsTest, EventsTellTheOutcome) {
         Found found;
     } cases[] = {
         {"J", {change("I", "pdl error", "bad"), change("K", "parent job ID", "J")}, {0, "K"}},
-        {"J",
-         {change("J", "pdl error", ""), change("J", "pdl error", "bad"), change("K", "parent job ID", "J")},
+        {"H", // of another name, because the last message may still come while the next action is waited for
+         {change("H", "pdl error", ""), change("H", "pdl error", "bad"), change("K", "parent job ID", "H")},
          {0, ""}},
         {"J", {change("J", "has been canceled?", "no"), change("J", "has been canceled?", "yes")}, {0, ""}},
         {"J", {change("J", "status", "ripping"), change("J", "status", "done printing")}, {0, "J"}},
