@@ -4,6 +4,7 @@
 #include "print_server/dl.h"
 #include "print_server/font.h"
 
+#include <csignal>
 #include <cstdlib>
 
 using namespace tanvoro;
@@ -322,6 +323,23 @@ TEST_F(FontTest, TheFontServiceInstallsFiles) {
     EXPECT_TRUE(server.received("FONT_restore").empty());
     EXPECT_TRUE(server.received("FONT_download").empty());
     EXPECT_EQ(files.list("/not-scsi0/tmp").size(), 0);
+}
+
+TEST_F(FontTest, NobodyHasToReadWhatARestoreSays) {
+    static std::atomic<int> signals;
+    signals = 0;
+    const auto former = std::signal(SIGPIPE, [](int) { ++signals; });
+    const int standard_error = ::dup(STDERR_FILENO);
+    int ends[2];
+    ASSERT_EQ(::pipe(ends), 0);
+    ::dup2(ends[1], STDERR_FILENO);
+    for (const int end : ends) ::close(end);
+    const TanvoroResult result = FONT_restore(session, 0, "/none/", nullptr);
+    ::dup2(standard_error, STDERR_FILENO);
+    ::close(standard_error);
+    std::signal(SIGPIPE, former);
+    EXPECT_EQ(result, TANVORO_RESULT_FILE_NOT_FOUND);
+    EXPECT_EQ(signals, 0);
 }
 
 } // namespace

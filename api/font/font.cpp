@@ -7,10 +7,10 @@
 #include "call/function.h"
 #include "platform/handle.h"
 #include "platform/ticket.h"
+#include "platform/trace.h"
 #include <tanvoro/dl.h>
 
 #include <algorithm>
-#include <cstdio>
 
 namespace tanvoro {
 
@@ -256,7 +256,7 @@ TanvoroResult trpc_blocking_FONT_restore(TanvoroSessionHandle *handle, int32_t f
             ServerFiles(handle->server_handle).send(archive_here(path).c_str(), archive, nbticket, {.share = 89});
         if (sent != TANVORO_RESULT_OK) return sent;
     }
-    std::fprintf(stderr, "trpc_blocking_FT_restore: put font font file: %s\n", archive.c_str());
+    tanvoro_print_error("trpc_blocking_FT_restore: put font font file: %s\n", archive.c_str());
     const StepProgress rest = from_client ? StepProgress{.from = 89, .share = 9.9f} : StepProgress{.share = 99};
     return run_inner_call(nbticket, rest, [&](TanvoroNBTicket *ticket) {
         return trpc_physical_FONT_restore(handle, from_client, archive.c_str(), ticket);
