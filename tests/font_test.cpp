@@ -230,10 +230,21 @@ TEST_F(FontTest, AFailureOfAnyStepLeavesNothing) {
     EXPECT_EQ(FONT_deleteEx(session, "A", nullptr), TANVORO_RESULT_DISK_FULL);
     server.answer("DL_closeSession", {});
 
-    // Somebody who gives up, and a server that is always too busy.
+    // Somebody who gives up, also while the job is being made, and a server that is always too busy.
+    const std::string file = local.file(font);
+    for (const char *step : {"DL_openSession", "DL_query_api_version"}) {
+        server.forget();
+        server.answer(step, {.held = true, .times = 1});
+        Ticket ticket;
+        EXPECT_EQ(FONT_downloadEx(session, file.c_str(), TANVORO_FONT_FORMAT_PS, ticket), TANVORO_RESULT_OK);
+        ASSERT_TRUE(server.wait_for_calls(step));
+        EXPECT_EQ(NB_cancel(ticket), TANVORO_RESULT_OK);
+        server.release();
+        EXPECT_EQ(ticket.result(), TANVORO_RESULT_CANCELED);
+        EXPECT_TRUE(jobs.all().empty()) << step;
+    }
     server.answer("DL_checkError", {.silent = true});
     server.forget();
-    const std::string file = local.file(font);
     Ticket ticket;
     EXPECT_EQ(FONT_downloadEx(session, file.c_str(), TANVORO_FONT_FORMAT_PS, ticket), TANVORO_RESULT_OK);
     ASSERT_TRUE(server.wait_for_calls("DL_checkError"));

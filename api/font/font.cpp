@@ -42,11 +42,12 @@ public:
     // Each step brings the caller's ticket to a percentage.
 
     TanvoroResult open(const char *title, float percent) {
-        const TanvoroResult result = step(percent, [&](TanvoroNBTicket *ticket) {
+        const TanvoroResult result = run_creating_call([&](TanvoroNBTicket *ticket) {
             return DL_openSession(server_, "direct", title, "font", &session_, ticket);
         });
         open_ = result == TANVORO_RESULT_OK;
-        return result;
+        nb_update_progress(caller_, percent_ = percent, 0);
+        return nb_is_canceled(caller_) ? TANVORO_RESULT_CANCELED : result;
     }
     TanvoroResult write(std::string_view data, float percent) {
         do_not_repeat(); // a job that is begun again would be a second one
