@@ -336,6 +336,16 @@ TEST_F(FontTest, TheFontServiceInstallsFiles) {
     EXPECT_EQ(files.list("/not-scsi0/tmp").size(), 0);
 }
 
+TEST_F(FontTest, ABackupSaysThatItIsCanceled) {
+    server.answer("FONT_backup", {.silent = true});
+    testing::internal::CaptureStderr();
+    Ticket ticket;
+    EXPECT_EQ(FONT_backup(session, 1, local.path().c_str(), ticket), TANVORO_RESULT_OK);
+    EXPECT_TRUE(server.wait_for_calls("FONT_backup"));
+    EXPECT_EQ(ticket.cancel(), TANVORO_RESULT_CANCELED);
+    EXPECT_EQ(testing::internal::GetCapturedStderr(), "cancel nbticket\n");
+}
+
 TEST_F(FontTest, NobodyHasToReadWhatARestoreSays) {
     static std::atomic<int> signals;
     signals = 0;
