@@ -5,8 +5,7 @@
 #include "api/shared/subscription.h"
 #include "api/shared/text.h"
 #include "platform/attribute_list.h"
-
-#include <cstdio>
+#include "platform/trace.h"
 
 namespace tanvoro {
 
@@ -65,8 +64,11 @@ bool read_scope_event(TanvoroScopeEvent &event, const TanvoroConMessage &message
     return true;
 }
 
-void complain_of_end() {
-    std::fputs("trpc_blocking_ATTR_getEvents: nb_block_until_canceled failed\n", stderr);
+void complain_of_attributes() {
+    tanvoro_print_error("trpc_blocking_ATTR_getEvents: nb_block_until_canceled failed\n");
+}
+void complain_of_scopes() {
+    tanvoro_print_error("trpc_blocking_ATTR_getScopeEvents: nb_block_until_canceled failed\n");
 }
 
 TanvoroResult follow_attributes(TanvoroServerHandle *server, TanvoroNBTicket *ticket,
@@ -75,7 +77,7 @@ TanvoroResult follow_attributes(TanvoroServerHandle *server, TanvoroNBTicket *ti
                                            {.codes = {message_attribute},
                                             .read = read_attribute_event,
                                             .reports_ready = true,
-                                            .complain = complain_of_end});
+                                            .complain = complain_of_attributes});
 }
 
 } // namespace
@@ -163,9 +165,11 @@ TanvoroResult trpc_blocking_ATTR_getEventsEx(TanvoroServerHandle *server_handle,
 TanvoroResult trpc_blocking_ATTR_getScopeEvents(TanvoroServerHandle *server_handle,
                                                 void(MSWSTDCALL *callback)(TanvoroScopeEvent *, void *),
                                                 void *local_state, TanvoroNBTicket *nbticket) {
-    return follow_events<TanvoroScopeEvent>(
-        server_handle, nbticket, {callback, local_state},
-        {.codes = {message_scope}, .read = read_scope_event, .reports_ready = true, .complain = complain_of_end});
+    return follow_events<TanvoroScopeEvent>(server_handle, nbticket, {callback, local_state},
+                                            {.codes = {message_scope},
+                                             .read = read_scope_event,
+                                             .reports_ready = true,
+                                             .complain = complain_of_scopes});
 }
 
 } // namespace tanvoro

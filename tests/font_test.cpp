@@ -4,6 +4,7 @@
 #include "print_server/dl.h"
 #include "print_server/font.h"
 
+#include <csignal>
 #include <cstdlib>
 
 using namespace tanvoro;
@@ -229,10 +230,21 @@ TEST_F(FontTest, AFailureOfAnyStepLeavesNothing) {
     EXPECT_EQ(FONT_deleteEx(session, "A", nullptr), TANVORO_RESULT_DISK_FULL);
     server.answer("DL_closeSession", {});
 
-    // Somebody who gives up, and a server that is always too busy.
+    // Somebody who gives up, also while the job is being made, and a server that is always too busy.
+    const std::string file = local.file(font);
+    for (const char *step : {"DL_openSession", "DL_query_api_version"}) {
+        server.forget();
+        server.answer(step, {.held = true, .times = 1});
+        Ticket ticket;
+        EXPECT_EQ(FONT_downloadEx(session, file.c_str(), TANVORO_FONT_FORMAT_PS, ticket), TANVORO_RESULT_OK);
+        ASSERT_TRUE(server.wait_for_calls(step));
+        EXPECT_EQ(NB_cancel(ticket), TANVORO_RESULT_OK);
+        server.release();
+        EXPECT_EQ(ticket.result(), TANVORO_RESULT_CANCELED);
+        EXPECT_TRUE(jobs.all().empty()) << step;
+    }
     server.answer("DL_checkError", {.silent = true});
     server.forget();
-    const std::string file = local.file(font);
     Ticket ticket;
     EXPECT_EQ(FONT_downloadEx(session, file.c_str(), TANVORO_FONT_FORMAT_PS, ticket), TANVORO_RESULT_OK);
     ASSERT_TRUE(server.wait_for_calls("DL_checkError"));
@@ -322,6 +334,33 @@ TEST_F(FontTest, TheFontServiceInstallsFiles) {
     EXPECT_TRUE(server.received("FONT_restore").empty());
     EXPECT_TRUE(server.received("FONT_download").empty());
     EXPECT_EQ(files.list("/not-scsi0/tmp").size(), 0);
+}
+
+TEST_F(FontTest, ABackupSaysThatItIsCanceled) {
+    server.answer("FONT_backup", {.silent = true});
+    testing::internal::CaptureStderr();
+    Ticket ticket;
+    EXPECT_EQ(FONT_backup(session, 1, local.path().c_str(), ticket), TANVORO_RESULT_OK);
+    EXPECT_TRUE(server.wait_for_calls("FONT_backup"));
+    EXPECT_EQ(ticket.cancel(), TANVORO_RESULT_CANCELED);
+    EXPECT_EQ(testing::internal::GetCapturedStderr(), "cancel nbticket\n");
+}
+
+TEST_F(FontTest, NobodyHasToReadWhatARestoreSays) {
+    static std::atomic<int> signals;
+    signals = 0;
+    const auto former = std::signal(SIGPIPE, [](int) { ++signals; });
+    const int standard_error = ::dup(STDERR_FILENO);
+    int ends[2];
+    ASSERT_EQ(::pipe(ends), 0);
+    ::dup2(ends[1], STDERR_FILENO);
+    for (const int end : ends) ::close(end);
+    const TanvoroResult result = FONT_restore(session, 0, "/none/", nullptr);
+    ::dup2(standard_error, STDERR_FILENO);
+    ::close(standard_error);
+    std::signal(SIGPIPE, former);
+    EXPECT_EQ(result, TANVORO_RESULT_FILE_NOT_FOUND);
+    EXPECT_EQ(signals, 0);
 }
 
 } // namespace

@@ -7,10 +7,10 @@
 #include "call/function.h"
 #include "platform/handle.h"
 #include "platform/ticket.h"
+#include "platform/trace.h"
 #include <tanvoro/dl.h>
 
 #include <algorithm>
-#include <cstdio>
 
 namespace tanvoro {
 
@@ -42,11 +42,12 @@ public:
     // Each step brings the caller's ticket to a percentage.
 
     TanvoroResult open(const char *title, float percent) {
-        const TanvoroResult result = step(percent, [&](TanvoroNBTicket *ticket) {
+        const TanvoroResult result = run_creating_call([&](TanvoroNBTicket *ticket) {
             return DL_openSession(server_, "direct", title, "font", &session_, ticket);
         });
         open_ = result == TANVORO_RESULT_OK;
-        return result;
+        nb_update_progress(caller_, percent_ = percent, 0);
+        return nb_is_canceled(caller_) ? TANVORO_RESULT_CANCELED : result;
     }
     TanvoroResult write(std::string_view data, float percent) {
         do_not_repeat(); // a job that is begun again would be a second one
@@ -191,6 +192,12 @@ std::string archive_here(const std::string &path) {
     return path + (path.ends_with('\\') ? "" : "\\") + archive_name;
 }
 
+/// The result of a step, of whose cancel standard error hears.
+TanvoroResult told(TanvoroResult result) noexcept {
+    if (result == TANVORO_RESULT_CANCELED) tanvoro_print_error("cancel nbticket\n");
+    return result;
+}
+
 } // namespace
 
 // ---- The font service
@@ -239,12 +246,12 @@ TanvoroResult trpc_blocking_FONT_backup(TanvoroSessionHandle *handle, int32_t to
     if (!path) return TANVORO_RESULT_PARAMETER_MAY_NOT_BE_NULL;
     const std::string archive = archive_on_server(handle, to_client, path);
     const TanvoroResult result =
-        run_inner_call(nbticket, {.share = to_client ? 9.0f : 99.0f}, [&](TanvoroNBTicket *ticket) {
+        told(run_inner_call(nbticket, {.share = to_client ? 9.0f : 99.0f}, [&](TanvoroNBTicket *ticket) {
             return trpc_physical_FONT_backup(handle, to_client, archive.c_str(), ticket);
-        });
+        }));
     if (!to_client || result != TANVORO_RESULT_OK) return result;
-    return ServerFiles(handle->server_handle)
-        .fetch(archive, archive_here(path).c_str(), nbticket, {.from = 9, .share = 89});
+    ServerFiles files(handle->server_handle);
+    return told(files.fetch(archive, archive_here(path).c_str(), nbticket, {.from = 9, .share = 89}));
 }
 
 TanvoroResult trpc_blocking_FONT_restore(TanvoroSessionHandle *handle, int32_t from_client, const char *path,
@@ -252,15 +259,15 @@ TanvoroResult trpc_blocking_FONT_restore(TanvoroSessionHandle *handle, int32_t f
     if (!path) return TANVORO_RESULT_PARAMETER_MAY_NOT_BE_NULL;
     const std::string archive = archive_on_server(handle, from_client, path);
     if (from_client) {
-        const TanvoroResult sent =
-            ServerFiles(handle->server_handle).send(archive_here(path).c_str(), archive, nbticket, {.share = 89});
+        ServerFiles files(handle->server_handle);
+        const TanvoroResult sent = told(files.send(archive_here(path).c_str(), archive, nbticket, {.share = 89}));
         if (sent != TANVORO_RESULT_OK) return sent;
     }
-    std::fprintf(stderr, "trpc_blocking_FT_restore: put font font file: %s\n", archive.c_str());
+    tanvoro_print_error("trpc_blocking_FT_restore: put font font file: %s\n", archive.c_str());
     const StepProgress rest = from_client ? StepProgress{.from = 89, .share = 9.9f} : StepProgress{.share = 99};
-    return run_inner_call(nbticket, rest, [&](TanvoroNBTicket *ticket) {
+    return told(run_inner_call(nbticket, rest, [&](TanvoroNBTicket *ticket) {
         return trpc_physical_FONT_restore(handle, from_client, archive.c_str(), ticket);
-    });
+    }));
 }
 
 } // namespace tanvoro
