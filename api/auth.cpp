@@ -40,11 +40,12 @@ TanvoroResult make_auth_id(const char *domain, const char *name, char **auth_id)
     return TANVORO_RESULT_OK;
 }
 
-/// An id without a domain is all name; one without a name has its domain read as the name.
+/// An id without a domain is all name; one without a name has its domain read as the name. A text that is too long
+/// for an id gives neither.
 TanvoroResult split_auth_id(const char *auth_id, char **domain, char **name) {
     if (domain) *domain = nullptr;
     if (name) *name = nullptr;
-    if (!auth_id) return TANVORO_RESULT_BAD_PARAM;
+    if (!auth_id || std::strlen(auth_id) > auth_id_max) return TANVORO_RESULT_BAD_PARAM;
     std::string first, second;
     std::string *part = &first;
     for (std::string_view rest = auth_id; !rest.empty();) {

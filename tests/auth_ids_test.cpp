@@ -55,6 +55,8 @@ TEST(AuthIds, AreReadBackWhateverTheyHold) {
         {"/:jdoe", {none, none}},  {"", {none, none}},         {nullptr, {none, none}},
     };
     for (const auto &row : ids) EXPECT_EQ(split(row.id), row.parts) << (row.id ? row.id : none);
+    EXPECT_EQ(split(std::string(1023, 'n').c_str()).name.size(), 1023u);
+    EXPECT_EQ(split(std::string(1024, 'n').c_str()), (Parts{none, none})) << "longer than an id can be";
 }
 
 TEST(AuthIds, DependOnTheKindOfTheAccount) {
