@@ -98,11 +98,12 @@ char **text_array(int32_t count) {
 // ---- Passwords
 
 constexpr size_t password_min = 8, password_max = 15; // characters
+constexpr int character_max = 6;                      // bytes
 
 /// The first byte of a character tells how many it has; the last one of a text can be cut off.
 std::string_view first_character(std::string_view text) noexcept {
     const auto lead = static_cast<uint8_t>(text.front());
-    const int length = lead < 0x80 ? 1 : std::min(std::countl_one<uint8_t>(lead | 0x40), 6);
+    const int length = lead < 0x80 ? 1 : std::min(std::countl_one<uint8_t>(lead | 0x40), character_max);
     return text.substr(0, static_cast<size_t>(length));
 }
 
@@ -235,7 +236,18 @@ TanvoroResult trpc_blocking_AUTH_getNumClasses(TanvoroServerHandle *server_handl
 }
 
 TanvoroResult trpc_blocking_AUTH_analyzePassword(const char *password) {
-    return password ? rate_password(password) : TANVORO_RESULT_PARAMETER_MAY_NOT_BE_NULL;
+    if (!password) return TANVORO_RESULT_PARAMETER_MAY_NOT_BE_NULL;
+    // The rules work on a copy in a block as programs have them, which the call trace shows. It holds all that they
+    // look at and is as large for every password, so its size gives none away.
+    constexpr int32_t size = (password_max + 1) * character_max;
+    auto *copy = static_cast<char *>(tanvoro_malloc(size));
+    if (!copy) return TANVORO_RESULT_OUT_OF_MEMORY;
+    const size_t length = strnlen(password, size);
+    std::memcpy(copy, password, length);
+    const TanvoroResult result = rate_password({copy, length});
+    explicit_bzero(copy, length);
+    tanvoro_free(copy);
+    return result;
 }
 
 TanvoroResult trpc_blocking_AUTH_analyzePasswordEx(TanvoroServerHandle *server_handle, const char *password,

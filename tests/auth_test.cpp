@@ -254,6 +254,7 @@ TEST_F(AuthTest, NoPasswordShows) {
     const std::string trace = contents(folder.path("trace"));
     EXPECT_NE(trace.find("AUTH_analyzePasswordEx"), std::string::npos);
     EXPECT_EQ(trace.find(secret), std::string::npos);
+    EXPECT_NE(trace.find("tanvoro_free("), std::string::npos) << "the copy that the rules work on";
     for (const ReceivedCall &call : server.received()) EXPECT_TRUE(call.sealed) << call.name;
 }
 
