@@ -132,7 +132,9 @@ void read_pairs(MessageTexts texts, TanvoroAuthEvent &event) {
     if (pairs.empty()) return;
     AttributeList attributes;
     for (size_t i = pairs.size() - 1; i > 0; i--) attributes.add(pairs[i].first, pairs[i].second);
-    event.attributes = own_copy(attributes.get()).release();
+    TanvoroAttributes *list = attributes.get();
+    list->subattributes = nullptr;
+    event.attributes = own_copy(list).release();
     event.item_name = copy_text(pairs.front().second);
 }
 
@@ -155,8 +157,12 @@ TanvoroResult follow_items(TanvoroSessionHandle *session, TanvoroNBTicket *ticke
         default: return false;
         }
     };
+    // The call trace shows that the attributes are released.
+    const auto release = [](TanvoroAuthEvent &event) {
+        if (event.attributes) freeTanvoroAttributes(std::exchange(event.attributes, nullptr));
+    };
     return follow_events<TanvoroAuthEvent>(session->server_handle, ticket, program,
-                                           {.codes = {message_access}, .read = read});
+                                           {.codes = {message_access}, .read = read, .release = release});
 }
 
 } // namespace
