@@ -59,8 +59,9 @@ TanvoroResult split_auth_id(const char *auth_id, char **domain, char **name) {
         }
     }
     if (first.empty()) return TANVORO_RESULT_OK;
-    if (domain && !second.empty()) *domain = copy_text(first.c_str());
+    BlockOwner<char> found(domain && !second.empty() ? copy_text(first.c_str()) : nullptr);
     if (name) *name = copy_text(second.empty() ? first.c_str() : second.c_str());
+    if (domain) *domain = found.release();
     return TANVORO_RESULT_OK;
 }
 
@@ -68,9 +69,11 @@ TanvoroResult split_auth_id(const char *auth_id, char **domain, char **name) {
 class ServerDomain {
 public:
     ServerDomain(TanvoroServerHandle *server, const char *domain) : given_(domain) {
+        if (!domain) return;
         char *answer = nullptr;
-        if (domain) AUTH_resolveLdapDomain(server, domain, &answer, nullptr);
+        const TanvoroResult result = AUTH_resolveLdapDomain(server, domain, &answer, nullptr);
         answer_.reset(answer);
+        fetched(result); // without memory for it, the id could be that of somebody else
     }
     const char *get() const noexcept { return answer_ ? answer_.get() : given_; }
 

@@ -134,6 +134,10 @@ TEST(AuthIds, AreWrittenAsTheServerWritesItsDomain) {
                   TANVORO_RESULT_OK);
         EXPECT_EQ(taken(other), "corp/:jdoe");
     }
+    server.answer("AUTH_resolveLdapDomain", {.result = TANVORO_RESULT_OUT_OF_MEMORY});
+    char *id = nullptr;
+    EXPECT_EQ(AUTH_setLdapName(connection, "jdoe", "corp", &id, nullptr), TANVORO_RESULT_OUT_OF_MEMORY);
+    EXPECT_EQ(id, nullptr);
 }
 
 TEST(AuthIds, AreMadeAndReadInLists) {
