@@ -40,11 +40,12 @@ TanvoroResult make_auth_id(const char *domain, const char *name, char **auth_id)
     return TANVORO_RESULT_OK;
 }
 
-/// An id without a domain is all name; one without a name has its domain read as the name.
+/// An id without a domain is all name; one without a name has its domain read as the name. A text that is too long
+/// for an id gives neither.
 TanvoroResult split_auth_id(const char *auth_id, char **domain, char **name) {
     if (domain) *domain = nullptr;
     if (name) *name = nullptr;
-    if (!auth_id) return TANVORO_RESULT_BAD_PARAM;
+    if (!auth_id || std::strlen(auth_id) > auth_id_max) return TANVORO_RESULT_BAD_PARAM;
     std::string first, second;
     std::string *part = &first;
     for (std::string_view rest = auth_id; !rest.empty();) {
@@ -58,8 +59,9 @@ TanvoroResult split_auth_id(const char *auth_id, char **domain, char **name) {
         }
     }
     if (first.empty()) return TANVORO_RESULT_OK;
-    if (domain && !second.empty()) *domain = copy_text(first.c_str());
+    BlockOwner<char> found(domain && !second.empty() ? copy_text(first.c_str()) : nullptr);
     if (name) *name = copy_text(second.empty() ? first.c_str() : second.c_str());
+    if (domain) *domain = found.release();
     return TANVORO_RESULT_OK;
 }
 
@@ -67,9 +69,11 @@ TanvoroResult split_auth_id(const char *auth_id, char **domain, char **name) {
 class ServerDomain {
 public:
     ServerDomain(TanvoroServerHandle *server, const char *domain) : given_(domain) {
+        if (!domain) return;
         char *answer = nullptr;
-        if (domain) AUTH_resolveLdapDomain(server, domain, &answer, nullptr);
+        const TanvoroResult result = AUTH_resolveLdapDomain(server, domain, &answer, nullptr);
         answer_.reset(answer);
+        fetched(result); // without memory for it, the id could be that of somebody else
     }
     const char *get() const noexcept { return answer_ ? answer_.get() : given_; }
 
@@ -97,11 +101,12 @@ char **text_array(int32_t count) {
 // ---- Passwords
 
 constexpr size_t password_min = 8, password_max = 15; // characters
+constexpr int character_max = 6;                      // bytes
 
 /// The first byte of a character tells how many it has; the last one of a text can be cut off.
 std::string_view first_character(std::string_view text) noexcept {
     const auto lead = static_cast<uint8_t>(text.front());
-    const int length = lead < 0x80 ? 1 : std::min(std::countl_one<uint8_t>(lead | 0x40), 6);
+    const int length = lead < 0x80 ? 1 : std::min(std::countl_one<uint8_t>(lead | 0x40), character_max);
     return text.substr(0, static_cast<size_t>(length));
 }
 
@@ -130,7 +135,9 @@ void read_pairs(MessageTexts texts, TanvoroAuthEvent &event) {
     if (pairs.empty()) return;
     AttributeList attributes;
     for (size_t i = pairs.size() - 1; i > 0; i--) attributes.add(pairs[i].first, pairs[i].second);
-    event.attributes = own_copy(attributes.get()).release();
+    TanvoroAttributes *list = attributes.get();
+    list->subattributes = nullptr;
+    event.attributes = own_copy(list).release();
     event.item_name = copy_text(pairs.front().second);
 }
 
@@ -153,8 +160,12 @@ TanvoroResult follow_items(TanvoroSessionHandle *session, TanvoroNBTicket *ticke
         default: return false;
         }
     };
+    // The call trace shows that the attributes are released.
+    const auto release = [](TanvoroAuthEvent &event) {
+        if (event.attributes) freeTanvoroAttributes(std::exchange(event.attributes, nullptr));
+    };
     return follow_events<TanvoroAuthEvent>(session->server_handle, ticket, program,
-                                           {.codes = {message_access}, .read = read});
+                                           {.codes = {message_access}, .read = read, .release = release});
 }
 
 } // namespace
@@ -234,7 +245,18 @@ TanvoroResult trpc_blocking_AUTH_getNumClasses(TanvoroServerHandle *server_handl
 }
 
 TanvoroResult trpc_blocking_AUTH_analyzePassword(const char *password) {
-    return password ? rate_password(password) : TANVORO_RESULT_PARAMETER_MAY_NOT_BE_NULL;
+    if (!password) return TANVORO_RESULT_PARAMETER_MAY_NOT_BE_NULL;
+    // The rules work on a copy in a block as programs have them, which the call trace shows. It holds all that they
+    // look at and is as large for every password, so its size gives none away.
+    constexpr int32_t size = (password_max + 1) * character_max;
+    auto *copy = static_cast<char *>(tanvoro_malloc(size));
+    if (!copy) return TANVORO_RESULT_OUT_OF_MEMORY;
+    const size_t length = strnlen(password, size);
+    std::memcpy(copy, password, length);
+    const TanvoroResult result = rate_password({copy, length});
+    explicit_bzero(copy, length);
+    tanvoro_free(copy);
+    return result;
 }
 
 TanvoroResult trpc_blocking_AUTH_analyzePasswordEx(TanvoroServerHandle *server_handle, const char *password,

@@ -55,6 +55,8 @@ TEST(AuthIds, AreReadBackWhateverTheyHold) {
         {"/:jdoe", {none, none}},  {"", {none, none}},         {nullptr, {none, none}},
     };
     for (const auto &row : ids) EXPECT_EQ(split(row.id), row.parts) << (row.id ? row.id : none);
+    EXPECT_EQ(split(std::string(1023, 'n').c_str()).name.size(), 1023u);
+    EXPECT_EQ(split(std::string(1024, 'n').c_str()), (Parts{none, none})) << "longer than an id can be";
 }
 
 TEST(AuthIds, DependOnTheKindOfTheAccount) {
@@ -132,6 +134,10 @@ TEST(AuthIds, AreWrittenAsTheServerWritesItsDomain) {
                   TANVORO_RESULT_OK);
         EXPECT_EQ(taken(other), "corp/:jdoe");
     }
+    server.answer("AUTH_resolveLdapDomain", {.result = TANVORO_RESULT_OUT_OF_MEMORY});
+    char *id = nullptr;
+    EXPECT_EQ(AUTH_setLdapName(connection, "jdoe", "corp", &id, nullptr), TANVORO_RESULT_OUT_OF_MEMORY);
+    EXPECT_EQ(id, nullptr);
 }
 
 TEST(AuthIds, AreMadeAndReadInLists) {

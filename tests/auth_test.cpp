@@ -254,6 +254,7 @@ TEST_F(AuthTest, NoPasswordShows) {
     const std::string trace = contents(folder.path("trace"));
     EXPECT_NE(trace.find("AUTH_analyzePasswordEx"), std::string::npos);
     EXPECT_EQ(trace.find(secret), std::string::npos);
+    EXPECT_NE(trace.find("tanvoro_free("), std::string::npos) << "the copy that the rules work on";
     for (const ReceivedCall &call : server.received()) EXPECT_TRUE(call.sealed) << call.name;
 }
 
@@ -315,7 +316,10 @@ TEST_F(AuthTest, MessagesBecomeEvents) {
         {message(4, "a"), "4 1 - -"},
     };
     std::vector<std::string> events, expected;
-    Follower<TanvoroAuthEvent> follower([&](const TanvoroAuthEvent &event) { events.push_back(text_of(event)); });
+    Follower<TanvoroAuthEvent> follower([&](const TanvoroAuthEvent &event) {
+        EXPECT_TRUE(!event.attributes || !event.attributes->subattributes);
+        events.push_back(text_of(event));
+    });
     follower.follow(AUTH_getEventsEx, session);
     ASSERT_TRUE(server.wait_for_interest(message_access));
     for (const auto &row : cases) {
