@@ -175,6 +175,8 @@ TEST(ConfigurationPaths, OnlyWhatLiesBelowTheRootIsOnTheServersDisk) {
         {"e:\\qvz\\server2\\c.txt", ""},
         {"e:\\qvz\\server", ""},
         {"/not-scsi0/a", "/not-scsi0/a"},
+        {"/not-scsi0", "/not-scsi0"},
+        {"/not-scsi01/a", ""},
         {"/NOT-SCSI0/a", ""},
         {"a.txt", ""},
     };

@@ -13,16 +13,25 @@
 
 namespace tanvoro {
 
+namespace {
+
+bool is_separator(char c) noexcept {
+    return c == '/' || c == '\\';
+}
+
+} // namespace
+
 std::string server_path_of(const char *path, std::string_view install_root) {
     constexpr std::string_view disk = "/not-scsi0";
     if (!path) return "";
     const std::string full = full_path(path);
     const size_t name = full.find_last_of("/\\") + 1;
     std::fprintf(stderr, "fullpath %s %s\n", full.c_str(), full.c_str() + name);
-    if (std::string_view(path).starts_with(disk)) return path;
+    const std::string_view given = path;
+    if (given.starts_with(disk) && (given.size() == disk.size() || is_separator(given[disk.size()]))) return path;
     const std::string_view start = std::string_view(full).substr(0, install_root.size());
     const std::string_view rest = std::string_view(full).substr(start.size());
-    if (!equal_but_case(start, install_root) || rest.size() < 2 || (rest[0] != '/' && rest[0] != '\\')) return "";
+    if (!equal_but_case(start, install_root) || rest.size() < 2 || !is_separator(rest[0])) return "";
     const std::string result = std::string(disk).append(rest);
     std::fprintf(stderr, "remote file %s\n", result.c_str());
     return result;
