@@ -167,6 +167,28 @@ TEST_F(ConfigurationTest, AFailureOfAnyStepIsOneOfTheCall) {
     EXPECT_EQ(left(), std::vector<std::string>());
 }
 
+TEST_F(ConfigurationTest, WorkWhoseAnswerIsLostIsDone) {
+    clock_set_speed(1);
+    const ShortSleeps sleeps;
+    LastingConnection lasting(server);
+    files.make_folder("/not-scsi0/backup");
+    const std::pair<const char *, std::function<TanvoroResult()>> steps[] = {
+        {"FT_delete", [&] { return SERVER_saveConfiguration(lasting, file.c_str(), nullptr); }},
+        {"FT_move", [&] { return SERVER_saveConfiguration(lasting, "/not-scsi0/backup/today", nullptr); }},
+        {"ATTR_closeSession", [&] { return SERVER_setServerName(lasting, "press", nullptr); }},
+    };
+    for (const auto &[step, call] : steps) {
+        server.answer(step, {.held = true, .times = 1});
+        std::thread link([&, step = step] {
+            EXPECT_TRUE(server.wait_for_calls(step));
+            server.cut();
+        });
+        EXPECT_EQ(call(), TANVORO_RESULT_OK) << step;
+        link.join();
+    }
+    EXPECT_TRUE(files.content("/not-scsi0/backup/today").text() == configuration.archive());
+}
+
 TEST(ConfigurationPaths, OnlyWhatLiesBelowTheRootIsOnTheServersDisk) {
     const std::pair<const char *, const char *> cases[] = {
         {"e:\\qvz\\server\\a\\b.txt", "/not-scsi0\\a\\b.txt"},

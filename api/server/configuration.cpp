@@ -4,6 +4,7 @@
 
 #include "api/shared/server_files.h"
 #include "api/shared/text.h"
+#include "api/shared/transfer.h"
 #include "bodies/server.h"
 #include "platform/connection.h"
 #include "platform/files.h"
@@ -51,6 +52,15 @@ std::string name_in(const ServerFiles &files, const TanvoroServerHandle *server)
            ".txt";
 }
 
+/// Has the server move its file to another place on its disk.
+TanvoroResult move(ServerFiles &files, const std::string &name, const std::string &place) {
+    const FirstConnection connection(files.session().get()->server_handle);
+    const TanvoroResult result = FT_move(files.session().get(), name.c_str(), place.c_str(), nullptr);
+    // The first answer may have been lost with its connection. Nobody knows then whether the file is in its place.
+    return result == TANVORO_RESULT_FILE_NOT_FOUND && !connection.stands() ? TANVORO_RESULT_CONNECTION_FAILED
+                                                                           : result;
+}
+
 } // namespace
 
 TanvoroResult trpc_blocking_SERVER_saveConfiguration(TanvoroServerHandle *server_handle, const char *filename,
@@ -65,7 +75,7 @@ TanvoroResult trpc_blocking_SERVER_saveConfiguration(TanvoroServerHandle *server
     result = trpc_physical_SERVER_saveConfiguration(server_handle, user.username.c_str(), user.password.c_str(),
                                                     name.c_str(), nullptr);
     if (result != TANVORO_RESULT_OK) return result;
-    if (!place.empty()) return FT_move(files.session().get(), name.c_str(), place.c_str(), nullptr);
+    if (!place.empty()) return move(files, name, place);
     result = files.fetch(name, filename, nbticket, {.from = 50, .share = 49});
     if (result != TANVORO_RESULT_OK) {
         tanvoro_trace("FT_getFile returned error %d %s %s\n", result, name.c_str(), filename);
