@@ -206,4 +206,15 @@ TEST(ConfigurationPaths, OnlyWhatLiesBelowTheRootIsOnTheServersDisk) {
     EXPECT_EQ(server_path_of("/srv/./disk/x/../y", "/srv/disk"), "/not-scsi0/y");
 }
 
+TEST(ConfigurationPaths, NobodyHasToReadWhatIsSaidAboutThem) {
+    const auto say = [] {
+        int ends[2];
+        if (::pipe(ends) != 0 || ::dup2(ends[1], STDERR_FILENO) < 0) std::exit(1);
+        for (const int end : ends) ::close(end);
+        server_path_of("a.txt", usual_install_root);
+        std::exit(0);
+    };
+    EXPECT_EXIT(say(), testing::ExitedWithCode(0), "");
+}
+
 } // namespace

@@ -10,8 +10,6 @@
 #include "platform/files.h"
 #include "platform/trace.h"
 
-#include <cstdio>
-
 namespace tanvoro {
 
 namespace {
@@ -27,14 +25,14 @@ std::string server_path_of(const char *path, std::string_view install_root) {
     if (!path) return "";
     const std::string full = full_path(path);
     const size_t name = full.find_last_of("/\\") + 1;
-    std::fprintf(stderr, "fullpath %s %s\n", full.c_str(), full.c_str() + name);
+    tanvoro_print_error("fullpath %s %s\n", full.c_str(), full.c_str() + name);
     const std::string_view given = path;
     if (given.starts_with(disk) && (given.size() == disk.size() || is_separator(given[disk.size()]))) return path;
     const std::string_view start = std::string_view(full).substr(0, install_root.size());
     const std::string_view rest = std::string_view(full).substr(start.size());
     if (!equal_but_case(start, install_root) || rest.size() < 2 || !is_separator(rest[0])) return "";
     const std::string result = std::string(disk).append(rest);
-    std::fprintf(stderr, "remote file %s\n", result.c_str());
+    tanvoro_print_error("remote file %s\n", result.c_str());
     return result;
 }
 
