@@ -193,6 +193,7 @@ TEST(ConfigurationPaths, OnlyWhatLiesBelowTheRootIsOnTheServersDisk) {
     const std::pair<const char *, const char *> cases[] = {
         {"e:\\qvz\\server\\a\\b.txt", "/not-scsi0\\a\\b.txt"},
         {"E:\\QVZ\\Server\\.\\c.txt", "/not-scsi0\\c.txt"},
+        {"e:/qvz/server/a/b.txt", "/not-scsi0\\a\\b.txt"},
         {"e:\\qvz\\server\\..\\c.txt", ""},
         {"e:\\qvz\\server2\\c.txt", ""},
         {"e:\\qvz\\server", ""},
