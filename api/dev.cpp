@@ -10,6 +10,7 @@
 #include "bodies/server.h"
 #include "platform/handle.h"
 #include "platform/system.h"
+#include "platform/trace.h"
 
 #include <cmath>
 #include <limits>
@@ -31,7 +32,7 @@ void translate(char *text) {
 // ---- Events
 
 void complain_of_end() {
-    std::fputs("trpc_blocking_DEV_getEvents: nb_block_until_canceled failed\n", stderr);
+    tanvoro_print_error("trpc_blocking_DEV_getEvents: nb_block_until_canceled failed\n");
 }
 
 /// An event comes with what the server tells about its device. One whose device it does not know is left out.

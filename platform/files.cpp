@@ -183,6 +183,7 @@ std::string full_path(const char *name) {
     constexpr char separators[] = "/\\";
     std::string text = name;
     const bool drive = text.size() > 1 && text[1] == ':';
+    if (drive) std::ranges::replace(text, '/', '\\');
     if (!drive && text.find_first_of(separators) != 0) text = std::filesystem::current_path().string() + "/" + text;
     std::string result = drive ? text.substr(0, 2) : "";
     const size_t root = result.size();

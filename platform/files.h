@@ -13,7 +13,8 @@ namespace tanvoro {
 
 /// "\" becomes "/", and a drive letter becomes the root folder.
 TANVORO_CORE_API std::string local_path(const char *name);
-/// The name from the root on, without "." and "..", with its own separators. No such file needs to exist.
+/// The name from the root on, without "." and "..". Behind a drive letter, its separators are "\", else they stay.
+/// No such file needs to exist.
 TANVORO_CORE_API std::string full_path(const char *name);
 /// The folder that stands for the root of every drive and for the Windows directory: by default one in the user's
 /// data folder, made when it is first used. An empty text brings the default back.

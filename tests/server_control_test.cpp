@@ -118,4 +118,25 @@ TEST_F(ControlTest, TheServerComesBackAfterARestartAndNotAfterAShutdown) {
               TANVORO_RESULT_OK);
 }
 
+TEST_F(ControlTest, JobsThatComeLaterAreNotCleared) {
+    clock_set_speed(1);
+    const ShortSleeps sleeps;
+    LastingConnection connection(server);
+    const struct {
+        const char *name;
+        TanvoroResult (*call)(TanvoroServerHandle *, TanvoroNBTicket *);
+        TanvoroResult result;
+    } clears[] = {
+        {"SERVER_clear", SERVER_clear, TANVORO_RESULT_OK},
+        {"SERVER_clearVideoMailboxJobs", SERVER_clearVideoMailboxJobs, TANVORO_RESULT_CONNECTION_FAILED},
+    };
+    for (const auto &[name, call, result] : clears) {
+        const int32_t connections = connection.times_made();
+        server.answer(name, {.cut_before = true, .times = 1});
+        EXPECT_EQ(call(connection, nullptr), result) << name;
+        EXPECT_TRUE(connection.made(connections + 1));
+        EXPECT_EQ(server.received(name).size(), 1u);
+    }
+}
+
 } // namespace

@@ -167,19 +167,55 @@ TEST_F(ConfigurationTest, AFailureOfAnyStepIsOneOfTheCall) {
     EXPECT_EQ(left(), std::vector<std::string>());
 }
 
+TEST_F(ConfigurationTest, WorkWhoseAnswerIsLostIsDone) {
+    clock_set_speed(1);
+    const ShortSleeps sleeps;
+    LastingConnection lasting(server);
+    files.make_folder("/not-scsi0/backup");
+    const std::pair<const char *, std::function<TanvoroResult()>> steps[] = {
+        {"FT_delete", [&] { return SERVER_saveConfiguration(lasting, file.c_str(), nullptr); }},
+        {"FT_move", [&] { return SERVER_saveConfiguration(lasting, "/not-scsi0/backup/today", nullptr); }},
+        {"ATTR_closeSession", [&] { return SERVER_setServerName(lasting, "press", nullptr); }},
+    };
+    for (const auto &[step, call] : steps) {
+        server.answer(step, {.held = true, .times = 1});
+        std::thread link([&, step = step] {
+            EXPECT_TRUE(server.wait_for_calls(step));
+            server.cut();
+        });
+        EXPECT_EQ(call(), TANVORO_RESULT_OK) << step;
+        link.join();
+    }
+    EXPECT_TRUE(files.content("/not-scsi0/backup/today").text() == configuration.archive());
+}
+
 TEST(ConfigurationPaths, OnlyWhatLiesBelowTheRootIsOnTheServersDisk) {
     const std::pair<const char *, const char *> cases[] = {
         {"e:\\qvz\\server\\a\\b.txt", "/not-scsi0\\a\\b.txt"},
         {"E:\\QVZ\\Server\\.\\c.txt", "/not-scsi0\\c.txt"},
+        {"e:/qvz/server/a/b.txt", "/not-scsi0\\a\\b.txt"},
         {"e:\\qvz\\server\\..\\c.txt", ""},
         {"e:\\qvz\\server2\\c.txt", ""},
         {"e:\\qvz\\server", ""},
         {"/not-scsi0/a", "/not-scsi0/a"},
+        {"/not-scsi0", "/not-scsi0"},
+        {"/not-scsi01/a", ""},
         {"/NOT-SCSI0/a", ""},
         {"a.txt", ""},
     };
     for (const auto &[path, name] : cases) EXPECT_EQ(server_path_of(path, usual_install_root), name) << path;
     EXPECT_EQ(server_path_of("/srv/./disk/x/../y", "/srv/disk"), "/not-scsi0/y");
+}
+
+TEST(ConfigurationPaths, NobodyHasToReadWhatIsSaidAboutThem) {
+    const auto say = [] {
+        int ends[2];
+        if (::pipe(ends) != 0 || ::dup2(ends[1], STDERR_FILENO) < 0) std::exit(1);
+        for (const int end : ends) ::close(end);
+        server_path_of("a.txt", usual_install_root);
+        std::exit(0);
+    };
+    EXPECT_EXIT(say(), testing::ExitedWithCode(0), "");
 }
 
 } // namespace

@@ -4,27 +4,35 @@
 
 #include "api/shared/server_files.h"
 #include "api/shared/text.h"
+#include "api/shared/transfer.h"
 #include "bodies/server.h"
 #include "platform/connection.h"
 #include "platform/files.h"
 #include "platform/trace.h"
 
-#include <cstdio>
-
 namespace tanvoro {
+
+namespace {
+
+bool is_separator(char c) noexcept {
+    return c == '/' || c == '\\';
+}
+
+} // namespace
 
 std::string server_path_of(const char *path, std::string_view install_root) {
     constexpr std::string_view disk = "/not-scsi0";
     if (!path) return "";
     const std::string full = full_path(path);
     const size_t name = full.find_last_of("/\\") + 1;
-    std::fprintf(stderr, "fullpath %s %s\n", full.c_str(), full.c_str() + name);
-    if (std::string_view(path).starts_with(disk)) return path;
+    tanvoro_print_error("fullpath %s %s\n", full.c_str(), full.c_str() + name);
+    const std::string_view given = path;
+    if (given.starts_with(disk) && (given.size() == disk.size() || is_separator(given[disk.size()]))) return path;
     const std::string_view start = std::string_view(full).substr(0, install_root.size());
     const std::string_view rest = std::string_view(full).substr(start.size());
-    if (!equal_but_case(start, install_root) || rest.size() < 2 || (rest[0] != '/' && rest[0] != '\\')) return "";
+    if (!equal_but_case(start, install_root) || rest.size() < 2 || !is_separator(rest[0])) return "";
     const std::string result = std::string(disk).append(rest);
-    std::fprintf(stderr, "remote file %s\n", result.c_str());
+    tanvoro_print_error("remote file %s\n", result.c_str());
     return result;
 }
 
@@ -42,6 +50,15 @@ std::string name_in(const ServerFiles &files, const TanvoroServerHandle *server)
            ".txt";
 }
 
+/// Has the server move its file to another place on its disk.
+TanvoroResult move(ServerFiles &files, const std::string &name, const std::string &place) {
+    const FirstConnection connection(files.session().get()->server_handle);
+    const TanvoroResult result = FT_move(files.session().get(), name.c_str(), place.c_str(), nullptr);
+    // The first answer may have been lost with its connection. Nobody knows then whether the file is in its place.
+    return result == TANVORO_RESULT_FILE_NOT_FOUND && !connection.stands() ? TANVORO_RESULT_CONNECTION_FAILED
+                                                                           : result;
+}
+
 } // namespace
 
 TanvoroResult trpc_blocking_SERVER_saveConfiguration(TanvoroServerHandle *server_handle, const char *filename,
@@ -56,7 +73,7 @@ TanvoroResult trpc_blocking_SERVER_saveConfiguration(TanvoroServerHandle *server
     result = trpc_physical_SERVER_saveConfiguration(server_handle, user.username.c_str(), user.password.c_str(),
                                                     name.c_str(), nullptr);
     if (result != TANVORO_RESULT_OK) return result;
-    if (!place.empty()) return FT_move(files.session().get(), name.c_str(), place.c_str(), nullptr);
+    if (!place.empty()) return move(files, name, place);
     result = files.fetch(name, filename, nbticket, {.from = 50, .share = 49});
     if (result != TANVORO_RESULT_OK) {
         tanvoro_trace("FT_getFile returned error %d %s %s\n", result, name.c_str(), filename);

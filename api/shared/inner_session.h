@@ -33,7 +33,10 @@ public:
 
     /// For whoever wants to know how the closing ends.
     TanvoroResult close() noexcept {
-        if (std::exchange(open_, false)) result_ = Close(&handle_, nullptr);
+        if (!std::exchange(open_, false)) return result_;
+        result_ = Close(&handle_, nullptr);
+        // The first answer may have been lost with its connection: a session that is not there any more is closed.
+        if (result_ == TANVORO_RESULT_INVALID_HANDLE) result_ = TANVORO_RESULT_OK;
         return result_;
     }
 

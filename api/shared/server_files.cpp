@@ -42,7 +42,9 @@ TanvoroResult ServerFiles::make_folder() {
 
 TanvoroResult ServerFiles::remove(const std::string &name) {
     if (!session_) return session_.result();
-    const TanvoroResult result = FT_delete(session_.get(), name.c_str(), nullptr);
+    TanvoroResult result = FT_delete(session_.get(), name.c_str(), nullptr);
+    // The first answer may have been lost with its connection: a file that is not there any more is removed.
+    if (result == TANVORO_RESULT_FILE_NOT_FOUND) result = TANVORO_RESULT_OK;
     if (result == TANVORO_RESULT_OK) std::erase(temporary_, name);
     return result;
 }
