@@ -208,10 +208,12 @@ TanvoroResult trpc_blocking_INIT_getConnectedAddress(TanvoroServerHandle *handle
 TanvoroResult trpc_blocking_INIT_getConnectionVersion(TanvoroServerHandle *handle, int32_t *protocol_version,
                                                       char **protocol_name, char **transport, uint8_t *is_encrypted,
                                                       TanvoroNBTicket *) {
+    const char *carrier = read_shared(handle->use_lpc) ? "lpc" : tanvoro_is_pipe(handle) ? "pipe" : "socket";
+    BlockOwner<char> name(copy_text(protocol_name ? "trpc" : nullptr));
+    BlockOwner<char> carrier_name(copy_text(transport ? carrier : nullptr));
     store(protocol_version, read_shared(handle->protocol_version));
-    if (protocol_name) *protocol_name = copy_text("trpc");
-    if (transport)
-        *transport = copy_text(read_shared(handle->use_lpc) ? "lpc" : tanvoro_is_pipe(handle) ? "pipe" : "socket");
+    store(protocol_name, name.release());
+    store(transport, carrier_name.release());
     store(is_encrypted, static_cast<uint8_t>(read_shared(handle->is_encrypted)));
     return TANVORO_RESULT_OK;
 }
