@@ -296,6 +296,23 @@ TEST_F(ConnectionTest, CallsMeetADisconnectOnAnotherThread) {
     EXPECT_EQ(disconnect(), TANVORO_RESULT_OK);
 }
 
+TEST_F(ConnectionTest, AConnectMeetsADisconnectOnAnotherThread) {
+    for (int round = 0; round < 100; round++) {
+        TanvoroServerHandle *made = nullptr;
+        Ticket connect;
+        ASSERT_EQ(INIT_connect("127.0.0.1", nullptr, nullptr, nullptr, nullptr, nullptr, server.port(), -1, 10, 1,
+                               0, &made, connect),
+                  TANVORO_RESULT_OK);
+        TanvoroServerHandle *connecting = nullptr;
+        ASSERT_TRUE(eventually([&] { return (connecting = __atomic_load_n(&made, __ATOMIC_ACQUIRE)); }));
+        TanvoroResult result;
+        do result = INIT_disconnect(connecting, nullptr);
+        while (result == TANVORO_RESULT_BAD_PARAM || result == TANVORO_RESULT_BUSY); // not connected yet
+        EXPECT_EQ(result, TANVORO_RESULT_OK);
+        EXPECT_EQ(connect.result(), TANVORO_RESULT_OK);
+    }
+}
+
 TEST_F(ConnectionTest, TheUserNameBecomesTheServersIdOfTheUser) {
     server.accounts.add("CORP/:anna", "secret");
     server.accounts.add("a//b", "secret");
