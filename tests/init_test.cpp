@@ -313,6 +313,23 @@ TEST_F(ConnectionTest, AConnectMeetsADisconnectOnAnotherThread) {
     }
 }
 
+TEST_F(ConnectionTest, AProgramLooksAtTheHandleOfAConnectThatFails) {
+    for (int round = 0; round < 50; round++) {
+        TanvoroServerHandle *made = nullptr;
+        Ticket connect;
+        ASSERT_EQ(INIT_connect("127.0.0.1", "operator", "wrong", nullptr, nullptr, nullptr, server.port(), -1, 10,
+                               1, 0, &made, connect),
+                  TANVORO_RESULT_OK);
+        const auto look = [&] {
+            TanvoroServerHandle *const connecting = __atomic_load_n(&made, __ATOMIC_ACQUIRE);
+            return connecting && INIT_handleIsValid(connecting, nullptr) == TANVORO_RESULT_INVALID_HANDLE;
+        };
+        ASSERT_TRUE(eventually(look));
+        while (look()) continue;
+        EXPECT_EQ(connect.result(), TANVORO_RESULT_ACCESS_DENIED);
+    }
+}
+
 TEST_F(ConnectionTest, TheUserNameBecomesTheServersIdOfTheUser) {
     server.accounts.add("CORP/:anna", "secret");
     server.accounts.add("a//b", "secret");

@@ -144,7 +144,8 @@ TanvoroResult trpc_blocking_INIT_forceDisconnect(TanvoroServerHandle *handle) {
 // ---- The state of a connection and its server
 
 TanvoroResult trpc_blocking_INIT_handleIsValid(TanvoroServerHandle *handle, TanvoroNBTicket *) {
-    return is_connected(handle) ? TANVORO_RESULT_OK : TANVORO_RESULT_INVALID_HANDLE;
+    const HandleUse use(handle); // none of one that is just going
+    return use && is_connected(handle) ? TANVORO_RESULT_OK : TANVORO_RESULT_INVALID_HANDLE;
 }
 
 TanvoroResult trpc_blocking_INIT_serverIsReady(TanvoroServerHandle *handle, TanvoroNBTicket *nbticket) {
