@@ -313,6 +313,25 @@ TEST_F(ConnectionTest, AConnectMeetsADisconnectOnAnotherThread) {
     }
 }
 
+TEST_F(ConnectionTest, OneOfTwoDisconnectsEndsTheConnection) {
+    for (int round = 0; round < 50; round++) {
+        TanvoroServerHandle *made = nullptr;
+        ASSERT_EQ(INIT_connect("127.0.0.1", nullptr, nullptr, nullptr, nullptr, nullptr, server.port(), -1, 10, 1,
+                               0, &made, nullptr),
+                  TANVORO_RESULT_OK);
+        const auto end = [made](TanvoroResult &result) {
+            do result = INIT_disconnect(made, nullptr);
+            while (result == TANVORO_RESULT_BUSY);
+        };
+        TanvoroResult first, second;
+        std::thread other(end, std::ref(first));
+        end(second);
+        other.join();
+        EXPECT_EQ(std::min(first, second), TANVORO_RESULT_INVALID_HANDLE);
+        EXPECT_EQ(std::max(first, second), TANVORO_RESULT_OK);
+    }
+}
+
 TEST_F(ConnectionTest, AProgramLooksAtTheHandleOfAConnectThatFails) {
     for (int round = 0; round < 50; round++) {
         TanvoroServerHandle *made = nullptr;
