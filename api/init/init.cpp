@@ -329,7 +329,8 @@ TanvoroResult trpc_blocking_INIT_useLPC(TanvoroServerHandle *handle, TanvoroNBTi
 // ---- The connection's own call trace
 
 TanvoroResult trpc_blocking_INIT_enableDumpFile(TanvoroServerHandle *handle, const char *dumpfile) {
-    TanvoroServerHandleExtension *extension = tanvoro_get_tshx(handle);
+    const HandleUse use(handle);
+    TanvoroServerHandleExtension *extension = use ? tanvoro_get_tshx(handle) : nullptr;
     if (!extension) return TANVORO_RESULT_INVALID_HANDLE;
     const BlockOwner<char> usual(dumpfile ? nullptr : trpc_tanvoro_global_get_dumpfile());
     if (!dumpfile) dumpfile = usual.get();
@@ -340,7 +341,8 @@ TanvoroResult trpc_blocking_INIT_enableDumpFile(TanvoroServerHandle *handle, con
 }
 
 TanvoroResult trpc_blocking_INIT_disableDumpFile(TanvoroServerHandle *handle) {
-    TanvoroServerHandleExtension *extension = tanvoro_get_tshx(handle);
+    const HandleUse use(handle);
+    TanvoroServerHandleExtension *extension = use ? tanvoro_get_tshx(handle) : nullptr;
     if (!extension) return TANVORO_RESULT_INVALID_HANDLE;
     extension->traced = false;
     replace_text(*extension, extension->dumpfile, nullptr);
