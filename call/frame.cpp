@@ -121,7 +121,10 @@ Outcome work(const Function &function, const Slot *arguments, bool own_ticket, s
                                                       : attempt(function, arguments);
         if (once) return outcome;
         if (!own_ticket && nb_is_canceled(ticket)) outcome.value = slot(TANVORO_RESULT_CANCELED);
-        const auto late = [&] { return limit > 0 && clock_now() - start > std::chrono::seconds(limit); };
+        // The limit counts whole seconds: an attempt right at it, a little late after its pauses, is not the last.
+        const auto late = [&] {
+            return limit > 0 && std::chrono::floor<std::chrono::seconds>(clock_now() - start).count() > limit;
+        };
         if (outcome.value.i32 != TANVORO_RESULT_CONNECTION_FAILED || !repeats || late() || !repetition.allowed())
             return outcome;
         if (nb_is_canceled(ticket)) return failed(function, TANVORO_RESULT_CANCELED); // or one that it works for

@@ -202,6 +202,7 @@ Outcome attempt(const Function &function, const Slot *arguments) {
 }
 
 Slot run(const Function &function, const Slot *arguments) {
+    const HandleUse use(server_of(function, arguments)); // no ticket tells a disconnect of this call
     return attempt(function, arguments).value;
 }
 

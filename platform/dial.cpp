@@ -71,10 +71,12 @@ struct Caller {
         return lookup->canceled;
     }
     void cancel() {
-        interrupt.raise();
-        std::lock_guard lock(lookup->mutex);
-        lookup->canceled = true;
-        lookup->signal.notify_all();
+        {
+            std::lock_guard lock(lookup->mutex);
+            lookup->canceled = true;
+            lookup->signal.notify_all();
+        }
+        interrupt.raise(); // whoever wakes from that asks why
     }
 };
 

@@ -31,7 +31,7 @@ public:
     /// Lets the pause between two attempts pass.
     void pass_pause() const {
         wait_for_pause();
-        clock_advance(Milliseconds(2000));
+        clock_advance(Milliseconds(2001)); // it always takes a little longer
     }
 };
 
@@ -280,7 +280,7 @@ protected:
 };
 
 TEST_F(Reconnecting, CallsRepeatUntilTheTimeLimitHasPassed) {
-    handle.timeout_seconds = 5;
+    handle.timeout_seconds = 4;
     server.answer("JOBM_closeSession", {.result = TANVORO_RESULT_CONNECTION_FAILED});
     ASSERT_EQ(JOBM_closeSession(&session, &ticket), TANVORO_RESULT_OK);
     for (int calls = 1; calls <= 3; calls++) {

@@ -296,6 +296,59 @@ TEST_F(ConnectionTest, CallsMeetADisconnectOnAnotherThread) {
     EXPECT_EQ(disconnect(), TANVORO_RESULT_OK);
 }
 
+TEST_F(ConnectionTest, AConnectMeetsADisconnectOnAnotherThread) {
+    for (int round = 0; round < 100; round++) {
+        TanvoroServerHandle *made = nullptr;
+        Ticket connect;
+        ASSERT_EQ(INIT_connect("127.0.0.1", nullptr, nullptr, nullptr, nullptr, nullptr, server.port(), -1, 10, 1,
+                               0, &made, connect),
+                  TANVORO_RESULT_OK);
+        TanvoroServerHandle *connecting = nullptr;
+        ASSERT_TRUE(eventually([&] { return (connecting = __atomic_load_n(&made, __ATOMIC_ACQUIRE)); }));
+        TanvoroResult result;
+        do result = INIT_disconnect(connecting, nullptr);
+        while (result == TANVORO_RESULT_BAD_PARAM || result == TANVORO_RESULT_BUSY); // not connected yet
+        EXPECT_EQ(result, TANVORO_RESULT_OK);
+        EXPECT_EQ(connect.result(), TANVORO_RESULT_OK);
+    }
+}
+
+TEST_F(ConnectionTest, OneOfTwoDisconnectsEndsTheConnection) {
+    for (int round = 0; round < 50; round++) {
+        TanvoroServerHandle *made = nullptr;
+        ASSERT_EQ(INIT_connect("127.0.0.1", nullptr, nullptr, nullptr, nullptr, nullptr, server.port(), -1, 10, 1,
+                               0, &made, nullptr),
+                  TANVORO_RESULT_OK);
+        const auto end = [made](TanvoroResult &result) {
+            do result = INIT_disconnect(made, nullptr);
+            while (result == TANVORO_RESULT_BUSY);
+        };
+        TanvoroResult first, second;
+        std::thread other(end, std::ref(first));
+        end(second);
+        other.join();
+        EXPECT_EQ(std::min(first, second), TANVORO_RESULT_INVALID_HANDLE);
+        EXPECT_EQ(std::max(first, second), TANVORO_RESULT_OK);
+    }
+}
+
+TEST_F(ConnectionTest, AProgramLooksAtTheHandleOfAConnectThatFails) {
+    for (int round = 0; round < 50; round++) {
+        TanvoroServerHandle *made = nullptr;
+        Ticket connect;
+        ASSERT_EQ(INIT_connect("127.0.0.1", "operator", "wrong", nullptr, nullptr, nullptr, server.port(), -1, 10,
+                               1, 0, &made, connect),
+                  TANVORO_RESULT_OK);
+        const auto look = [&] {
+            TanvoroServerHandle *const connecting = __atomic_load_n(&made, __ATOMIC_ACQUIRE);
+            return connecting && INIT_handleIsValid(connecting, nullptr) == TANVORO_RESULT_INVALID_HANDLE;
+        };
+        ASSERT_TRUE(eventually(look));
+        while (look()) continue;
+        EXPECT_EQ(connect.result(), TANVORO_RESULT_ACCESS_DENIED);
+    }
+}
+
 TEST_F(ConnectionTest, TheUserNameBecomesTheServersIdOfTheUser) {
     server.accounts.add("CORP/:anna", "secret");
     server.accounts.add("a//b", "secret");

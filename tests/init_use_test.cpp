@@ -363,6 +363,19 @@ TEST_F(ConnectedTest, ACallInFlightKeepsTheConnection) {
     EXPECT_EQ(INIT_disconnect(nullptr, nullptr), TANVORO_RESULT_INVALID_HANDLE);
 }
 
+TEST_F(ConnectedTest, ACallWithoutATicketOfItsOwnKeepsTheConnectionToo) {
+    Session session(&handle, JOBM_openSession, JOBM_closeSession);
+    server.answer("JOBM_getNumJobs", {.held = true, .times = 1});
+    std::thread caller([&] {
+        int32_t number = 0;
+        EXPECT_EQ(trpc_blocking_JOBM_getNumJobs(session, &number, nullptr), TANVORO_RESULT_OK);
+    });
+    EXPECT_TRUE(server.wait_for_calls("JOBM_getNumJobs"));
+    EXPECT_EQ(disconnect(), TANVORO_RESULT_BUSY);
+    server.release();
+    caller.join();
+}
+
 TEST_F(ConnectionTest, ACallInFlightKeepsAHandleWhoseAutoReconnectEnds) {
     TanvoroServerHandle *made = nullptr;
     Ticket connect;

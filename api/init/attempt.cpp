@@ -8,6 +8,7 @@
 
 #include <algorithm>
 #include <cstdlib>
+#include <optional>
 
 namespace tanvoro {
 
@@ -345,6 +346,10 @@ TanvoroResult Attempt::name_domain_user() {
 // ---- The program's handle
 
 void Attempt::hand_over() {
+    // From now on a disconnect on another thread would find a connection. One that has just looked at the handle,
+    // and found none, leaves it in a moment.
+    std::optional<HandleUse> use;
+    while (!use.emplace(&handle_)) Sleep(0);
     TanvoroServerHandleExtension *extension = tanvoro_get_tshx(&handle_);
     if (!extension) extension = &attach_new_extension(handle_, request_.hostname);
     describe(*extension);

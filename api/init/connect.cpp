@@ -189,7 +189,10 @@ TanvoroResult connect_new_handle(const ConnectRequest &request, Patience patienc
     NewHandle handle(place, request.hostname, nullptr);
     const int32_t tries = patience.max_tries < 0 ? 2 : patience.max_tries;
     const TanvoroResult result = try_to_connect(request, tries, *handle, ticket);
-    if (result == TANVORO_RESULT_OK) handle.leave();
+    if (result == TANVORO_RESULT_OK)
+        handle.leave();
+    else // whoever has begun to look at it has soon done
+        while (!begin_closing(&*handle, 0, 0)) Sleep(1);
     return result;
 }
 

@@ -24,6 +24,8 @@ bool end_connect(TanvoroServerHandleExtension &extension, Farewell &farewell) {
 }
 
 TanvoroResult end_connection(TanvoroServerHandle *handle, TanvoroNBTicket *ticket) {
+    const HandleUse use(handle);
+    if (!use && is_registered(handle)) return TANVORO_RESULT_BUSY; // another thread is ending it
     if (!is_handle(handle)) {
         trace_debug("init_disconnect_ex: server handle is %s...\n", handle ? "invalid" : "NULL");
         return TANVORO_RESULT_INVALID_HANDLE;

@@ -144,7 +144,8 @@ TanvoroResult trpc_blocking_INIT_forceDisconnect(TanvoroServerHandle *handle) {
 // ---- The state of a connection and its server
 
 TanvoroResult trpc_blocking_INIT_handleIsValid(TanvoroServerHandle *handle, TanvoroNBTicket *) {
-    return is_connected(handle) ? TANVORO_RESULT_OK : TANVORO_RESULT_INVALID_HANDLE;
+    const HandleUse use(handle); // none of one that is just going
+    return use && is_connected(handle) ? TANVORO_RESULT_OK : TANVORO_RESULT_INVALID_HANDLE;
 }
 
 TanvoroResult trpc_blocking_INIT_serverIsReady(TanvoroServerHandle *handle, TanvoroNBTicket *nbticket) {
@@ -208,10 +209,12 @@ TanvoroResult trpc_blocking_INIT_getConnectedAddress(TanvoroServerHandle *handle
 TanvoroResult trpc_blocking_INIT_getConnectionVersion(TanvoroServerHandle *handle, int32_t *protocol_version,
                                                       char **protocol_name, char **transport, uint8_t *is_encrypted,
                                                       TanvoroNBTicket *) {
+    const char *carrier = read_shared(handle->use_lpc) ? "lpc" : tanvoro_is_pipe(handle) ? "pipe" : "socket";
+    BlockOwner<char> name(copy_text(protocol_name ? "trpc" : nullptr));
+    BlockOwner<char> carrier_name(copy_text(transport ? carrier : nullptr));
     store(protocol_version, read_shared(handle->protocol_version));
-    if (protocol_name) *protocol_name = copy_text("trpc");
-    if (transport)
-        *transport = copy_text(read_shared(handle->use_lpc) ? "lpc" : tanvoro_is_pipe(handle) ? "pipe" : "socket");
+    store(protocol_name, name.release());
+    store(transport, carrier_name.release());
     store(is_encrypted, static_cast<uint8_t>(read_shared(handle->is_encrypted)));
     return TANVORO_RESULT_OK;
 }
@@ -326,7 +329,8 @@ TanvoroResult trpc_blocking_INIT_useLPC(TanvoroServerHandle *handle, TanvoroNBTi
 // ---- The connection's own call trace
 
 TanvoroResult trpc_blocking_INIT_enableDumpFile(TanvoroServerHandle *handle, const char *dumpfile) {
-    TanvoroServerHandleExtension *extension = tanvoro_get_tshx(handle);
+    const HandleUse use(handle);
+    TanvoroServerHandleExtension *extension = use ? tanvoro_get_tshx(handle) : nullptr;
     if (!extension) return TANVORO_RESULT_INVALID_HANDLE;
     const BlockOwner<char> usual(dumpfile ? nullptr : trpc_tanvoro_global_get_dumpfile());
     if (!dumpfile) dumpfile = usual.get();
@@ -337,7 +341,8 @@ TanvoroResult trpc_blocking_INIT_enableDumpFile(TanvoroServerHandle *handle, con
 }
 
 TanvoroResult trpc_blocking_INIT_disableDumpFile(TanvoroServerHandle *handle) {
-    TanvoroServerHandleExtension *extension = tanvoro_get_tshx(handle);
+    const HandleUse use(handle);
+    TanvoroServerHandleExtension *extension = use ? tanvoro_get_tshx(handle) : nullptr;
     if (!extension) return TANVORO_RESULT_INVALID_HANDLE;
     extension->traced = false;
     replace_text(*extension, extension->dumpfile, nullptr);
