@@ -320,6 +320,18 @@ TEST_F(RemoteFiles, ACancelEndsATransferWithinOnePiece) {
     }
 }
 
+/// Its connection stands, but nothing is answered any more.
+TEST_F(RemoteFiles, ACancelEndsATransferToAServerThatHangs) {
+    clock_set_speed(20);
+    const std::string name = local.file(pattern(piece));
+    for (const char *procedure : {"FT_write64", "FT_checkError"}) server.answer(procedure, {.silent = true});
+    Ticket ticket;
+    ASSERT_EQ(FT_putFile(session, name.c_str(), remote, ticket), TANVORO_RESULT_OK);
+    ASSERT_TRUE(server.wait_for_calls("FT_write64"));
+    EXPECT_EQ(ticket.cancel(), TANVORO_RESULT_CANCELED);
+    clock_set_speed(1);
+}
+
 TEST_F(RemoteFiles, OnlyACallThatHasEndedIsAtOneHundredPercent) {
     const std::string copy = local.path("copy");
     files.put(remote, pattern(piece + 1));
