@@ -7,6 +7,7 @@
 #include <tanvoro/blocking.h>
 
 #include <csignal>
+#include <fcntl.h>
 #include <sys/mman.h>
 #include <sys/resource.h>
 #include <sys/stat.h>
@@ -330,6 +331,24 @@ TEST_F(RemoteFiles, ACancelEndsATransferToAServerThatHangs) {
     ASSERT_TRUE(server.wait_for_calls("FT_write64"));
     EXPECT_EQ(ticket.cancel(), TANVORO_RESULT_CANCELED);
     clock_set_speed(1);
+}
+
+/// Whoever has the other end of the pipe does not come, or does nothing.
+TEST_F(RemoteFiles, ACancelEndsATransferThatAPipeHoldsUp) {
+    const std::string pipe = local.path("pipe");
+    ASSERT_EQ(mkfifo(pipe.c_str(), 0600), 0);
+    files.put(remote, pattern(piece));
+    for (const bool open : {false, true})
+        for (const bool upload : {false, true}) {
+            const LocalFile other_end(open ? ::open(pipe.c_str(), O_RDWR) : -1);
+            Ticket ticket;
+            ASSERT_EQ(upload ? FT_putFile(session, pipe.c_str(), remote, ticket)
+                             : FT_getFile(session, remote, pipe.c_str(), ticket),
+                      TANVORO_RESULT_OK);
+            std::this_thread::sleep_for(20ms);
+            EXPECT_EQ(ticket.cancel(), TANVORO_RESULT_CANCELED);
+            EXPECT_EQ(files.content(remote).size(), piece); // nothing has come in its place
+        }
 }
 
 TEST_F(RemoteFiles, OnlyACallThatHasEndedIsAtOneHundredPercent) {
