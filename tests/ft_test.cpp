@@ -232,6 +232,15 @@ TEST_F(RemoteFiles, APushWhoseConnectionHasGoneIsNoSuccess) {
     EXPECT_EQ(ticket.result(), TANVORO_RESULT_CONNECTION_FAILED);
 }
 
+/// A server in this process answers other calls before it has read the connection.
+TEST_F(RemoteFiles, APushedFileIsThereWhenTheCallReturns) {
+    server.serve_in_process();
+    ASSERT_EQ(INIT_useLPC(connection, nullptr), TANVORO_RESULT_OK);
+    const std::string bytes = pattern(40 * piece), name = local.file(bytes);
+    ASSERT_EQ(FT_pushFile(session, name.c_str(), remote, nullptr), TANVORO_RESULT_OK);
+    EXPECT_EQ(files.content(remote).size(), 40 * piece);
+}
+
 TEST_F(RemoteFiles, APipeIsReadOnlyOnce) {
     LastingConnection lasting(server);
     Session session(lasting, FT_openSession, FT_closeSession);
