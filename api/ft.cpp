@@ -5,6 +5,7 @@
 #include "api/shared/server_files.h"
 #include "api/shared/subscription.h"
 #include "api/shared/transfer.h"
+#include "platform/handle.h"
 #include "platform/trace.h"
 
 #include <algorithm>
@@ -46,7 +47,8 @@ public:
         if (!push_) return;
         int32_t major = 0, minor = 0;
         FT_query_api_version(handle_->server_handle, &major, &minor, nullptr);
-        push_ = major > 1 || (major == 1 && minor >= 8);
+        // Calls that a server in this process serves would overtake what is pushed.
+        push_ = (major > 1 || (major == 1 && minor >= 8)) && !read_shared(handle_->server_handle->use_lpc);
         long_offsets_ = major != 1 || minor >= 10;
         connection_ = FirstConnection(handle_->server_handle);
     }

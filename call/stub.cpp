@@ -2,6 +2,7 @@
 #include "call/attempt.h"
 
 #include "platform/connection.h"
+#include "platform/ticket.h"
 
 #include <algorithm>
 #include <string>
@@ -100,6 +101,15 @@ struct Question {
     }
 };
 
+/// In seconds: how long the next call may wait for its answer. Canceled work still cleans up with calls that its
+/// cancel does not end. They must not wait for a silent server for ever.
+int32_t time_limit(const TanvoroServerHandle *server) noexcept {
+    constexpr int32_t late_call_limit = 10;
+    const int32_t limit = LimitedCalls::time_limit(server);
+    const bool is_short = limit > 0 && limit <= late_call_limit;
+    return is_short || !nb_is_canceled(nullptr) ? limit : late_call_limit;
+}
+
 Outcome call_remote(const Function &function, const Slot *arguments) {
     const Procedure &procedure = *function.procedure;
     TanvoroServerHandle *server = server_of(function, arguments);
@@ -109,7 +119,7 @@ Outcome call_remote(const Function &function, const Slot *arguments) {
     const Question question(procedure, server, arguments);
     if (question.result != TANVORO_RESULT_OK) return failed(question.result);
     RemoteCall call = question.call(procedure, server, ticket);
-    call.timeout_seconds = LimitedCalls::time_limit(server);
+    call.timeout_seconds = time_limit(server);
     call.sent = LimitedCalls::place_for_sent();
     call.landing = landing_of(procedure, arguments);
     size_t landed = 0;

@@ -1,8 +1,9 @@
 #include "platform/files.h"
 
+#include "platform/clock.h"
 #include "platform/system.h"
-
 #include "platform/thread.h"
+#include "platform/ticket.h"
 
 #include <algorithm>
 #include <array>
@@ -15,6 +16,7 @@
 #include <filesystem>
 #include <memory>
 #include <new>
+#include <poll.h>
 #include <pwd.h>
 #include <sys/stat.h>
 #include <unistd.h>
@@ -139,10 +141,34 @@ int name_error(const char *name, bool utf8) noexcept {
     return units > utf8_name_max ? ENAMETOOLONG : 0;
 }
 
+// Whoever has the other end of a pipe may be long in coming, or do nothing. A cancel ends the wait.
+
+constexpr int pipe_look = 50; // milliseconds between two looks at the ticket
+
+/// Waits until a pipe can be read or written: 0, or -1 with errno set.
+int await_pipe(int descriptor, short event) noexcept {
+    pollfd pipe = {descriptor, event, 0};
+    while (repeated([&] { return poll(&pipe, 1, pipe_look); }) == 0)
+        if (nb_is_canceled(nullptr)) return fail(ECANCELED);
+    return 0;
+}
+
+bool is_pipe(const char *path) noexcept {
+    struct stat status;
+    return stat(path, &status) == 0 && S_ISFIFO(status.st_mode);
+}
+
 LocalFile open_file(const char *name, bool utf8, int flags) noexcept {
     if (const int error = name_error(name, utf8)) return LocalFile(fail(error));
-    return LocalFile(with_path(
-        name, [&](const char *path) { return off_standard_streams(open(path, flags | O_CLOEXEC, 0666)); }));
+    return LocalFile(with_path(name, [flags](const char *path) {
+        const int all_flags = flags | O_CLOEXEC | (is_pipe(path) ? O_NONBLOCK : 0);
+        for (;;) {
+            const int descriptor = off_standard_streams(open(path, all_flags, 0666));
+            const bool unread = descriptor < 0 && errno == ENXIO && all_flags & O_NONBLOCK;
+            if (!unread || nb_is_canceled(nullptr)) return descriptor;
+            Sleep(pipe_look);
+        }
+    }));
 }
 
 /// The path without separators at its end: behind them, a link stands for what it leads to.
@@ -231,7 +257,10 @@ int64_t LocalFile::read_at(void *buffer, size_t size, int64_t offset) const noex
         ssize_t got =
             repeated([&] { return pread(descriptor_, place, size - done, offset + static_cast<int64_t>(done)); });
         // A pipe can only be read on from where it is. Its data goes on at once: more may be long in coming.
-        if (got < 0 && errno == ESPIPE) return repeated([&] { return read(descriptor_, place, size - done); });
+        if (got < 0 && errno == ESPIPE) {
+            if (await_pipe(descriptor_, POLLIN) != 0) return -1;
+            return repeated([&] { return read(descriptor_, place, size - done); });
+        }
         if (got < 0) return -1;
         if (got == 0) break;
         done += static_cast<size_t>(got);
@@ -243,6 +272,7 @@ int LocalFile::write(const void *buffer, size_t size) const noexcept {
     const WithoutPipeSignal no_signal;
     for (const char *next = static_cast<const char *>(buffer); size > 0;) {
         const ssize_t written = repeated([&] { return ::write(descriptor_, next, size); });
+        if (written < 0 && errno == EAGAIN && await_pipe(descriptor_, POLLOUT) == 0) continue;
         if (written < 0) return -1;
         next += written;
         size -= static_cast<size_t>(written);
@@ -264,10 +294,9 @@ int LocalFile::close() noexcept {
 LocalFile open_for_reading(const char *name, bool utf8) {
     LocalFile file = open_file(name, utf8, O_RDONLY);
     struct stat status;
-    if (file && fstat(file.descriptor(), &status) == 0 && S_ISDIR(status.st_mode)) {
-        file.close();
-        errno = EISDIR;
-    }
+    if (!file || fstat(file.descriptor(), &status) != 0) return file;
+    if (S_ISDIR(status.st_mode)) return LocalFile(fail(EISDIR));
+    if (S_ISFIFO(status.st_mode) && await_pipe(file.descriptor(), POLLIN) != 0) return LocalFile(fail(ECANCELED));
     return file;
 }
 

@@ -385,9 +385,12 @@ TEST_F(PrintDataTest, AJobIsNotContinuedOnAnotherConnection) {
     Ticket ticket;
     ASSERT_EQ(DL_writeFile(&session, name.c_str(), ticket), TANVORO_RESULT_OK);
     std::ofstream pipe(name, std::ios::binary);
+    server.forget();
+    pipe << bytes.substr(0, 1000) << std::flush;
+    ASSERT_TRUE(server.wait_for_calls("DL_pushBuffer"));
     server.cut();
     ASSERT_TRUE(lasting.made(++connections));
-    pipe << bytes.substr(0, 1000);
+    pipe << bytes.substr(1000, 1000);
     pipe.close();
     EXPECT_EQ(ticket.result(), TANVORO_RESULT_CONNECTION_FAILED);
 

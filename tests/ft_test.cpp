@@ -7,6 +7,7 @@
 #include <tanvoro/blocking.h>
 
 #include <csignal>
+#include <fcntl.h>
 #include <sys/mman.h>
 #include <sys/resource.h>
 #include <sys/stat.h>
@@ -231,6 +232,15 @@ TEST_F(RemoteFiles, APushWhoseConnectionHasGoneIsNoSuccess) {
     EXPECT_EQ(ticket.result(), TANVORO_RESULT_CONNECTION_FAILED);
 }
 
+/// A server in this process answers other calls before it has read the connection.
+TEST_F(RemoteFiles, APushedFileIsThereWhenTheCallReturns) {
+    server.serve_in_process();
+    ASSERT_EQ(INIT_useLPC(connection, nullptr), TANVORO_RESULT_OK);
+    const std::string bytes = pattern(40 * piece), name = local.file(bytes);
+    ASSERT_EQ(FT_pushFile(session, name.c_str(), remote, nullptr), TANVORO_RESULT_OK);
+    EXPECT_EQ(files.content(remote).size(), 40 * piece);
+}
+
 TEST_F(RemoteFiles, APipeIsReadOnlyOnce) {
     LastingConnection lasting(server);
     Session session(lasting, FT_openSession, FT_closeSession);
@@ -318,6 +328,36 @@ TEST_F(RemoteFiles, ACancelEndsATransferWithinOnePiece) {
         FT_query_api_version(connection, nullptr, nullptr, nullptr); // arrives behind what was pushed
         EXPECT_LE(pieces().size(), 2u);                              // the end of a pushed file counts as one here
     }
+}
+
+/// Its connection stands, but nothing is answered any more.
+TEST_F(RemoteFiles, ACancelEndsATransferToAServerThatHangs) {
+    clock_set_speed(20);
+    const std::string name = local.file(pattern(piece));
+    for (const char *procedure : {"FT_write64", "FT_checkError"}) server.answer(procedure, {.silent = true});
+    Ticket ticket;
+    ASSERT_EQ(FT_putFile(session, name.c_str(), remote, ticket), TANVORO_RESULT_OK);
+    ASSERT_TRUE(server.wait_for_calls("FT_write64"));
+    EXPECT_EQ(ticket.cancel(), TANVORO_RESULT_CANCELED);
+    clock_set_speed(1);
+}
+
+/// Whoever has the other end of the pipe does not come, or does nothing.
+TEST_F(RemoteFiles, ACancelEndsATransferThatAPipeHoldsUp) {
+    const std::string pipe = local.path("pipe");
+    ASSERT_EQ(mkfifo(pipe.c_str(), 0600), 0);
+    files.put(remote, pattern(piece));
+    for (const bool open : {false, true})
+        for (const bool upload : {false, true}) {
+            const LocalFile other_end(open ? ::open(pipe.c_str(), O_RDWR) : -1);
+            Ticket ticket;
+            ASSERT_EQ(upload ? FT_putFile(session, pipe.c_str(), remote, ticket)
+                             : FT_getFile(session, remote, pipe.c_str(), ticket),
+                      TANVORO_RESULT_OK);
+            std::this_thread::sleep_for(20ms);
+            EXPECT_EQ(ticket.cancel(), TANVORO_RESULT_CANCELED);
+            EXPECT_EQ(files.content(remote).size(), piece); // nothing has come in its place
+        }
 }
 
 TEST_F(RemoteFiles, OnlyACallThatHasEndedIsAtOneHundredPercent) {

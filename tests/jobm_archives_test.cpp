@@ -322,6 +322,32 @@ TEST_F(ArchivesTest, FoldersAreNamedAfterTheJobs) {
     EXPECT_EQ(names.size(), 20u);
 }
 
+/// The server converts the archive's path from what the workstation's language is written in.
+TEST_F(ArchivesTest, TheServerHearsOfTheLanguage) {
+    static std::string failed;
+    tanvoro_set_assert_callback([](char *check, char *, int line) { failed = check + std::to_string(line); });
+    const char *const before = std::getenv("LC_ALL");
+    const std::string usual = before ? before : "", job = peer.add_job("Menu", "");
+    const struct {
+        const char *system, *locale, *encoding, *failed = "";
+    } cases[] = {{"en_GB.UTF-8", "en_GB", "ISO8859_1"},
+                 {"ja_JP.UTF-8", "ja", "SJIS"},
+                 {"zh_CN", "zh", "GBK"},
+                 {"ast_ES", "ast", "ISO8859_1", "strlen(buf1)==21309"},
+                 {"en", "en", "ISO8859_1", "strlen(buf2)==21315"}};
+    for (const auto &[system, locale, encoding, check] : cases) {
+        setenv("LC_ALL", system, 1);
+        failed.clear();
+        archive(job, false);
+        const ReceivedCall session = server.received("LOCL_openSession").back();
+        EXPECT_EQ(session.text("locale"), locale);
+        EXPECT_EQ(session.text("encoding"), encoding);
+        EXPECT_EQ(failed, check);
+    }
+    before ? setenv("LC_ALL", usual.c_str(), 1) : unsetenv("LC_ALL");
+    tanvoro_set_assert_callback(nullptr);
+}
+
 TEST_F(ArchivesTest, NamesFromTheServerStayInTheFolder) {
     const std::string job = peer.add_job("Menu", "source");
     std::filesystem::create_directory(local.path("inner"));

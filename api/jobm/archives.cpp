@@ -40,11 +40,15 @@ struct ArchivePlace {
 
 // ---- Archiving
 
-/// The language of this workstation, with the country where it is English.
+/// The language of this workstation, with the country where it is English. Both should have a code of two letters.
 std::string workstation_locale() {
+    constexpr char module[] = "api/virtual_jobm"; // programs that watch the checks know these by module and line
     const std::string locale = system_locale();
     const std::string language = locale.substr(0, locale.find('_'));
-    return language == "en" ? locale : language;
+    if (!locale.empty() && language.size() != 2) tanvoro_core_do_assert("strlen(buf1)==2", module, 1309);
+    if (language != "en") return language;
+    if (locale.size() != 5) tanvoro_core_do_assert("strlen(buf2)==2", module, 1315);
+    return locale;
 }
 
 /// The encoding that servers expect of paths from a workstation with that language.

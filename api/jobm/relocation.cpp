@@ -8,6 +8,7 @@
 #include "bodies/jobm.h"
 #include "platform/handle.h"
 #include "platform/system.h"
+#include "platform/ticket.h"
 #include <tanvoro/init.h>
 #include <tanvoro/jobm.h>
 
@@ -52,6 +53,8 @@ private:
 class Destination {
 public:
     Destination(const TanvoroServerHandle *source, const char *host, const char *user, const char *password) {
+        // A connect that went on after a cancel would wait for a silent server at each of its steps.
+        const TicketScope scope(nb_current_ticket(), TicketScope::LateCalls::Refused);
         result_ = connect(INIT_connectUTF8_auto, source, host, user, password);
         if (result_ != TANVORO_RESULT_OK && result_ != TANVORO_RESULT_CANCELED)
             result_ = connect(INIT_connect_auto, source, host, user, password);
