@@ -2,6 +2,7 @@
 #include "call/attempt.h"
 
 #include "platform/connection.h"
+#include "platform/ticket.h"
 
 #include <algorithm>
 #include <string>
@@ -100,6 +101,15 @@ struct Question {
     }
 };
 
+/// How long the next call of the thread waits for its answer. Canceled work tidies up with calls of its own, and a
+/// server that answers none of them must not hold up the cancel.
+int32_t patience(const TanvoroServerHandle *server) noexcept {
+    constexpr int32_t after_cancel = 10; // seconds
+    const int32_t limit = LimitedCalls::time_limit(server);
+    const bool long_enough = limit <= 0 || limit > after_cancel;
+    return long_enough && nb_is_canceled(nullptr) ? after_cancel : limit;
+}
+
 Outcome call_remote(const Function &function, const Slot *arguments) {
     const Procedure &procedure = *function.procedure;
     TanvoroServerHandle *server = server_of(function, arguments);
@@ -109,7 +119,7 @@ Outcome call_remote(const Function &function, const Slot *arguments) {
     const Question question(procedure, server, arguments);
     if (question.result != TANVORO_RESULT_OK) return failed(question.result);
     RemoteCall call = question.call(procedure, server, ticket);
-    call.timeout_seconds = LimitedCalls::time_limit(server);
+    call.timeout_seconds = patience(server);
     call.sent = LimitedCalls::place_for_sent();
     call.landing = landing_of(procedure, arguments);
     size_t landed = 0;
