@@ -4,6 +4,7 @@
 #include "platform/connection.h"
 #include "print_server/ft.h"
 #include "print_server/server_status.h"
+#include <tanvoro/blocking.h>
 
 using namespace tanvoro;
 
@@ -263,6 +264,27 @@ TEST_F(ServerTest, OlderServersTellTheirProductAndDiskElsewhere) {
     EXPECT_EQ(disk(), "0 4096 8192");
     server.answer("SERVER_getInfo", {.result = TANVORO_RESULT_OK});
     EXPECT_EQ(disk(), std::to_string(TANVORO_RESULT_GENERAL_FAILURE) + " 5 5");
+}
+
+/// What the library does itself shows in the call trace with the calls that it makes.
+TEST_F(ServerTest, TheCallTraceShowsWhatAnOlderServerIsAsked) {
+    const LocalFolder local;
+    server.add<Files>().put("/not-scsi0/product.name", "ABC");
+    for (const char *procedure : {"SERVER_getProductID", "SERVER_getDiskInfo"})
+        server.answer(procedure, {.unknown = true});
+    const std::string name = local.file("");
+    ASSERT_EQ(trpc_blocking_INIT_enableDumpFile(connection, name.c_str()), TANVORO_RESULT_OK);
+    char *id = nullptr;
+    EXPECT_EQ(SERVER_getProductID(connection, &id, nullptr), TANVORO_RESULT_OK);
+    EXPECT_EQ(taken(id), "ABC");
+    EXPECT_EQ(SERVER_getDiskInfo(connection, nullptr, nullptr, nullptr), TANVORO_RESULT_OK);
+    EXPECT_EQ(trpc_blocking_INIT_disableDumpFile(connection), TANVORO_RESULT_OK);
+    std::string calls;
+    std::ifstream trace(name);
+    for (std::string line; std::getline(trace, line);)
+        if (line.find("ENTER outer") != line.npos) calls += line.substr(0, line.find('(')) + " ";
+    EXPECT_EQ(calls, "SERVER_getProductID SERVER_getProductID FT_openSession FT_read FT_read "
+                     "SERVER_getDiskInfo SERVER_getDiskInfo SERVER_freeInfo ");
 }
 
 // ---- Clock, region and name

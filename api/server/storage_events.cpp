@@ -1,6 +1,7 @@
 // How much job data the server holds. The server has no figures for that: the library follows the jobs and adds up
 // their sizes.
 #include "api/shared/inner_session.h"
+#include "api/shared/memory.h"
 #include "api/shared/subscription.h"
 #include "api/shared/text.h"
 #include "api/shared/transfer.h"
@@ -8,6 +9,7 @@
 #include "platform/attribute_list.h"
 
 #include <array>
+#include <memory>
 #include <string>
 #include <unordered_map>
 
@@ -87,11 +89,12 @@ public:
 
     /// Returns when the ticket is canceled, or when the connection is not the one on which the jobs were counted.
     TanvoroResult follow() {
+        AttributeList keys;
+        const std::unique_ptr<TanvoroAttributes, Release> selection(
+            own_copy(keys.add("size", nullptr).add("status", nullptr).get()).release());
         JobSession session(server_);
         if (!session) return session.result();
         JOBM_getNumJobs(session.get(), &jobs_at_start_, nullptr);
-        AttributeList selection;
-        selection.add("size", nullptr).add("status", nullptr);
         // The subscription gets a ticket of its own, which a cancel of this call's ticket reaches.
         const TanvoroResult result =
             JOBM_getFilteredEvents(session.get(), true, true, selection.get(), receive, this, nullptr);
@@ -99,6 +102,11 @@ public:
     }
 
 private:
+    /// The call trace shows it.
+    struct Release {
+        void operator()(TanvoroAttributes *attributes) const noexcept { freeTanvoroAttributes(attributes); }
+    };
+
     static void MSWSTDCALL receive(TanvoroJobEvent *event, void *state) noexcept {
         auto &self = *static_cast<StorageEvents *>(state);
         if (self.failure_ != TANVORO_RESULT_OK) return;
@@ -170,6 +178,12 @@ TanvoroResult trpc_blocking_SERVER_getStorageInfoEventsEx(TanvoroServerHandle *s
         const bool renewed = !connection.stands() && FirstConnection(server_handle).stands();
         if (result != TANVORO_RESULT_CONNECTION_FAILED || !renewed) return result;
     }
+}
+
+TanvoroResult trpc_blocking_SERVER_freeTanvoroStorageInfoEvent(TanvoroStorageInfoEvent *evt) {
+    if (evt) freeTanvoroAttributes(std::exchange(evt->attributes, nullptr)); // which the call trace shows
+    free_record(evt);
+    return TANVORO_RESULT_OK;
 }
 
 } // namespace tanvoro
