@@ -101,13 +101,13 @@ struct Question {
     }
 };
 
-/// How long the next call of the thread waits for its answer. Canceled work tidies up with calls of its own, and a
-/// server that answers none of them must not hold up the cancel.
-int32_t patience(const TanvoroServerHandle *server) noexcept {
-    constexpr int32_t after_cancel = 10; // seconds
+/// In seconds: how long the next call may wait for its answer. Canceled work still cleans up with calls that its
+/// cancel does not end. They must not wait for a silent server for ever.
+int32_t time_limit(const TanvoroServerHandle *server) noexcept {
+    constexpr int32_t late_call_limit = 10;
     const int32_t limit = LimitedCalls::time_limit(server);
-    const bool long_enough = limit <= 0 || limit > after_cancel;
-    return long_enough && nb_is_canceled(nullptr) ? after_cancel : limit;
+    const bool is_short = limit > 0 && limit <= late_call_limit;
+    return is_short || !nb_is_canceled(nullptr) ? limit : late_call_limit;
 }
 
 Outcome call_remote(const Function &function, const Slot *arguments) {
@@ -119,7 +119,7 @@ Outcome call_remote(const Function &function, const Slot *arguments) {
     const Question question(procedure, server, arguments);
     if (question.result != TANVORO_RESULT_OK) return failed(question.result);
     RemoteCall call = question.call(procedure, server, ticket);
-    call.timeout_seconds = patience(server);
+    call.timeout_seconds = time_limit(server);
     call.sent = LimitedCalls::place_for_sent();
     call.landing = landing_of(procedure, arguments);
     size_t landed = 0;

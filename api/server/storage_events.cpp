@@ -98,7 +98,10 @@ public:
         // The subscription gets a ticket of its own, which a cancel of this call's ticket reaches.
         const TanvoroResult result =
             JOBM_getFilteredEvents(session.get(), true, true, selection.get(), receive, this, nullptr);
-        return failure_ == TANVORO_RESULT_OK ? result : failure_;
+        const TanvoroResult end = failure_ == TANVORO_RESULT_OK ? result : failure_;
+        if (end == TANVORO_RESULT_OUT_OF_MEMORY)
+            tanvoro_trace("trpc_blocking_SERVER_getStorageInfoEventsEx: nb_block_until_canceled failed\n");
+        return end;
     }
 
 private:
