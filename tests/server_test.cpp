@@ -192,7 +192,7 @@ TEST_F(ServerTest, StorageEventsAddUpTheJobs) {
 }
 
 TEST_F(ServerTest, JobsAreCountedAnewOnANewConnection) {
-    const ShortSleeps sleeps;
+    clock_set_speed(20);
     LastingConnection lasting(server);
     const std::string job = jobs.add({{"size", "100"}});
     std::string held;
@@ -204,11 +204,11 @@ TEST_F(ServerTest, JobsAreCountedAnewOnANewConnection) {
 
     server.cut();
     jobs.add({{"size", "10"}}); // while nobody listens
-    EXPECT_TRUE(lasting.made(2));
-    EXPECT_TRUE(server.wait_for_interest(message_coalesced_change));
+    EXPECT_TRUE(follower.wait([&] { return held == "110"; }));
     jobs.change(job, {{"size", "101"}});
     EXPECT_TRUE(follower.wait([&] { return held == "111"; }));
     EXPECT_EQ(follower.ticket.cancel(), TANVORO_RESULT_CANCELED);
+    clock_set_speed(1);
 }
 
 // ---- What the server is and does

@@ -95,14 +95,25 @@ public:
         JobSession session(server_);
         if (!session) return session.result();
         JOBM_getNumJobs(session.get(), &jobs_at_start_, nullptr);
-        // The subscription gets a ticket of its own, which a cancel of this call's ticket reaches.
-        const TanvoroResult result =
-            JOBM_getFilteredEvents(session.get(), true, true, selection.get(), receive, this, nullptr);
-        const TanvoroResult end = failure_ == TANVORO_RESULT_OK ? result : failure_;
-        if (end == TANVORO_RESULT_OUT_OF_MEMORY)
+        TanvoroNBTicket events = {-1, nullptr};
+        TanvoroResult result =
+            JOBM_getFilteredEvents(session.get(), true, true, selection.get(), receive, this, &events);
+        if (result != TANVORO_RESULT_OK) return result;
+        constexpr int32_t moment = 1; // second; a new connection need not bring any event
+        bool outdated = false;
+        while (!outdated && nb_wait_on_nbt_or_cancel_or_timeout(&events, ticket_, moment) == TANVORO_RESULT_TIMEOUT)
+            outdated = has_new_connection();
+        nb_cancel(&events);
+        nb_wait_check_progress_and_destroy(&events, nullptr, nullptr, &result);
+        if (outdated) result = TANVORO_RESULT_CONNECTION_FAILED;
+        if (failure_ != TANVORO_RESULT_OK) result = failure_;
+        if (result == TANVORO_RESULT_OUT_OF_MEMORY)
             tanvoro_trace("trpc_blocking_SERVER_getStorageInfoEventsEx: nb_block_until_canceled failed\n");
-        return end;
+        return result;
     }
+
+    /// Nobody has told what happened to the jobs while the connection was down, so they have to be counted anew.
+    bool has_new_connection() const noexcept { return !connection_.stands() && FirstConnection(server_).stands(); }
 
 private:
     /// The call trace shows it.
@@ -175,11 +186,9 @@ TanvoroResult trpc_blocking_SERVER_getStorageInfoEventsEx(TanvoroServerHandle *s
                                                                                      void *),
                                                           void *local_state, TanvoroNBTicket *nbticket) {
     for (;;) {
-        const FirstConnection connection(server_handle);
-        const TanvoroResult result = StorageEvents(server_handle, nbticket, {callback, local_state}).follow();
-        // Nobody has told what happened to the jobs while the connection was down, so they are counted anew.
-        const bool renewed = !connection.stands() && FirstConnection(server_handle).stands();
-        if (result != TANVORO_RESULT_CONNECTION_FAILED || !renewed) return result;
+        StorageEvents events(server_handle, nbticket, {callback, local_state});
+        const TanvoroResult result = events.follow();
+        if (result != TANVORO_RESULT_CONNECTION_FAILED || !events.has_new_connection()) return result;
     }
 }
 
