@@ -2,6 +2,7 @@
 #include "kit.h"
 #include "platform/attribute_list.h"
 #include "platform/connection.h"
+#include "platform/ticket.h"
 #include "print_server/ft.h"
 #include "print_server/server_status.h"
 #include <tanvoro/blocking.h>
@@ -209,6 +210,22 @@ TEST_F(ServerTest, JobsAreCountedAnewOnANewConnection) {
     EXPECT_TRUE(follower.wait([&] { return held == "111"; }));
     EXPECT_EQ(follower.ticket.cancel(), TANVORO_RESULT_CANCELED);
     clock_set_speed(1);
+}
+
+TEST_F(ServerTest, WhoGetsSumsOfJobDataMayGiveThemUpMeanwhile) {
+    const std::string job = jobs.add({{"size", "100"}});
+    for (const int last : {1, 2}) { // the second one comes on the connection's message thread
+        int count = 0;
+        Follower<TanvoroStorageInfoEvent> follower([&](const TanvoroStorageInfoEvent &) {
+            if (++count < last) return;
+            EXPECT_EQ(NB_cancel_block_destroy(follower.ticket), TANVORO_RESULT_OK);
+        });
+        follower.follow(SERVER_getStorageInfoEventsEx, connection);
+        follower.take(1);
+        if (last > 1) jobs.change(job, {{"size", "101"}});
+        ASSERT_TRUE(eventually([&] { return nb_server_handle_in_use(connection, 0) == 0; }));
+        EXPECT_EQ(server.accounts.sessions("JOBM"), 0);
+    }
 }
 
 // ---- What the server is and does

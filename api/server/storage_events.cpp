@@ -166,6 +166,8 @@ private:
             attributes.add(class_names[i], sums[i].c_str());
         }
         TanvoroStorageInfoEvent event = {attributes.get(), server_};
+        // The program knows only the ticket of this call, which it may release here.
+        const TicketScope scope(ticket_->ticket_id, TicketScope::LateCalls::Refused);
         program_(&event);
     }
 
