@@ -248,6 +248,22 @@ TEST_F(Frame, ADedicatedThreadCannotBeCanceled) {
     wait_for(own);
 }
 
+TEST_F(Frame, WhatTidiesUpAfterACancelWaitsNotLong) {
+    server.answer("JOBM_closeSession", {.silent = true});
+    const auto work = [](void *session) -> TanvoroResult {
+        for (int i = 0; i < 3; i++) JOBM_closeSession(static_cast<TanvoroSessionHandle *>(session), nullptr);
+        return TANVORO_RESULT_OK;
+    };
+    TanvoroNBTicket ticket = {-1, nullptr};
+    ASSERT_EQ(NB_spawn(work, &session, &ticket), TANVORO_RESULT_OK);
+    ASSERT_TRUE(server.wait_for_calls("JOBM_closeSession"));
+    clock_set_speed(100);
+    EXPECT_EQ(NB_cancel(&ticket), TANVORO_RESULT_OK);
+    wait_for(ticket);
+    clock_set_speed(1);
+    EXPECT_EQ(server.received("JOBM_closeSession").size(), 3u);
+}
+
 TEST_F(Frame, InProcessCallsGoToTheServersOwnFunction) {
     const auto implementation = [](const Procedure &procedure, const Slot *arguments) -> int32_t {
         EXPECT_STREQ(procedure.name, "JOBM_getNumJobs");

@@ -2,8 +2,10 @@
 #include "kit.h"
 #include "platform/attribute_list.h"
 #include "platform/connection.h"
+#include "platform/ticket.h"
 #include "print_server/ft.h"
 #include "print_server/server_status.h"
+#include <tanvoro/blocking.h>
 
 using namespace tanvoro;
 
@@ -191,7 +193,7 @@ TEST_F(ServerTest, StorageEventsAddUpTheJobs) {
 }
 
 TEST_F(ServerTest, JobsAreCountedAnewOnANewConnection) {
-    const ShortSleeps sleeps;
+    clock_set_speed(20);
     LastingConnection lasting(server);
     const std::string job = jobs.add({{"size", "100"}});
     std::string held;
@@ -203,11 +205,27 @@ TEST_F(ServerTest, JobsAreCountedAnewOnANewConnection) {
 
     server.cut();
     jobs.add({{"size", "10"}}); // while nobody listens
-    EXPECT_TRUE(lasting.made(2));
-    EXPECT_TRUE(server.wait_for_interest(message_coalesced_change));
+    EXPECT_TRUE(follower.wait([&] { return held == "110"; }));
     jobs.change(job, {{"size", "101"}});
     EXPECT_TRUE(follower.wait([&] { return held == "111"; }));
     EXPECT_EQ(follower.ticket.cancel(), TANVORO_RESULT_CANCELED);
+    clock_set_speed(1);
+}
+
+TEST_F(ServerTest, WhoGetsSumsOfJobDataMayGiveThemUpMeanwhile) {
+    const std::string job = jobs.add({{"size", "100"}});
+    for (const int last : {1, 2}) { // the second one comes on the connection's message thread
+        int count = 0;
+        Follower<TanvoroStorageInfoEvent> follower([&](const TanvoroStorageInfoEvent &) {
+            if (++count < last) return;
+            EXPECT_EQ(NB_cancel_block_destroy(follower.ticket), TANVORO_RESULT_OK);
+        });
+        follower.follow(SERVER_getStorageInfoEventsEx, connection);
+        follower.take(1);
+        if (last > 1) jobs.change(job, {{"size", "101"}});
+        ASSERT_TRUE(eventually([&] { return nb_server_handle_in_use(connection, 0) == 0; }));
+        EXPECT_EQ(server.accounts.sessions("JOBM"), 0);
+    }
 }
 
 // ---- What the server is and does
@@ -263,6 +281,27 @@ TEST_F(ServerTest, OlderServersTellTheirProductAndDiskElsewhere) {
     EXPECT_EQ(disk(), "0 4096 8192");
     server.answer("SERVER_getInfo", {.result = TANVORO_RESULT_OK});
     EXPECT_EQ(disk(), std::to_string(TANVORO_RESULT_GENERAL_FAILURE) + " 5 5");
+}
+
+/// What the library does itself shows in the call trace with the calls that it makes.
+TEST_F(ServerTest, TheCallTraceShowsWhatAnOlderServerIsAsked) {
+    const LocalFolder local;
+    server.add<Files>().put("/not-scsi0/product.name", "ABC");
+    for (const char *procedure : {"SERVER_getProductID", "SERVER_getDiskInfo"})
+        server.answer(procedure, {.unknown = true});
+    const std::string name = local.file("");
+    ASSERT_EQ(trpc_blocking_INIT_enableDumpFile(connection, name.c_str()), TANVORO_RESULT_OK);
+    char *id = nullptr;
+    EXPECT_EQ(SERVER_getProductID(connection, &id, nullptr), TANVORO_RESULT_OK);
+    EXPECT_EQ(taken(id), "ABC");
+    EXPECT_EQ(SERVER_getDiskInfo(connection, nullptr, nullptr, nullptr), TANVORO_RESULT_OK);
+    EXPECT_EQ(trpc_blocking_INIT_disableDumpFile(connection), TANVORO_RESULT_OK);
+    std::string calls;
+    std::ifstream trace(name);
+    for (std::string line; std::getline(trace, line);)
+        if (line.find("ENTER outer") != line.npos) calls += line.substr(0, line.find('(')) + " ";
+    EXPECT_EQ(calls, "SERVER_getProductID SERVER_getProductID FT_openSession FT_read FT_read "
+                     "SERVER_getDiskInfo SERVER_getDiskInfo SERVER_freeInfo ");
 }
 
 // ---- Clock, region and name

@@ -111,6 +111,12 @@ bool read_status(TanvoroServerStatusInfoEvent &event, const TanvoroConMessage &m
     return true;
 }
 
+/// Releases a block of a status record. The call trace shows each.
+template <class T>
+void release(T *&block) noexcept {
+    if (block) tanvoro_free(std::exchange(block, nullptr));
+}
+
 } // namespace
 
 TanvoroResult trpc_blocking_SERVER_getEvents(TanvoroServerHandle *server_handle,
@@ -132,12 +138,40 @@ TanvoroResult trpc_blocking_SERVER_getStatusEvents(TanvoroServerHandle *server_h
         server_handle, nbticket, callback,
         {.codes = {message_server_status},
          .read = read_status,
+         .release = [](TanvoroServerStatusInfoEvent &event) { release(event.str_1); },
          .foreign =
              [](const TanvoroConMessage &message) {
                  tanvoro_trace("Unknown server status event %d\n", message.code);
              },
          .complain =
              [] { tanvoro_trace("trpc_blocking_SERVER_getStatusEvents: nb_blocking_until_canceled failed\n"); }});
+}
+
+// ---- Status records
+
+TanvoroResult trpc_blocking_SERVER_freeTanvoroServerStatusInfo(TanvoroServerHandle *,
+                                                               TanvoroServerStatusInfo *info) {
+    while (info) {
+        TanvoroServerStatusInfo *const next = info->next;
+        release(info->str_1);
+        release(info);
+        info = next;
+    }
+    return TANVORO_RESULT_OK;
+}
+
+TanvoroResult trpc_blocking_SERVER_freeTanvoroServerStatusInfoEvent(TanvoroServerHandle *,
+                                                                    TanvoroServerStatusInfoEvent *info) {
+    if (info) release(info->str_1);
+    release(info);
+    return TANVORO_RESULT_OK;
+}
+
+TanvoroResult trpc_blocking_SERVER_freeTanvoroServerStatusEvent(TanvoroServerHandle *server_handle,
+                                                                TanvoroServerStatusEvent *status) {
+    if (status) trpc_blocking_SERVER_freeTanvoroServerStatusInfo(server_handle, status->status_info);
+    release(status);
+    return TANVORO_RESULT_OK;
 }
 
 } // namespace tanvoro

@@ -6,6 +6,7 @@
 #include "api/shared/newer_call.h"
 #include "platform/attribute_list.h"
 #include "platform/connection.h"
+#include <tanvoro/blocking.h>
 
 #include <array>
 
@@ -19,16 +20,17 @@ namespace {
 TanvoroResult read_text(TanvoroSessionHandle *session, const char *name, char **text) {
     std::array<char, 1024> buffer;
     int32_t length = buffer.size() - 1;
-    const TanvoroResult result = FT_read(session, name, buffer.data(), 0, &length, nullptr);
+    const TanvoroResult result = trpc_blocking_FT_read(session, name, buffer.data(), 0, &length, nullptr);
     if (result != TANVORO_RESULT_OK) return result;
     buffer[length] = '\0';
     if (text) *text = copy_text(buffer.data());
     return TANVORO_RESULT_OK;
 }
 
-/// Older servers have the product identifier in a file, in one of two places.
+/// Older servers have the product identifier in a file, in one of two places. The call trace shows all requests but
+/// the last one, which ends the session.
 TanvoroResult read_product_file(TanvoroServerHandle *server, char **product_id) {
-    FileSession session(server);
+    InnerSession<trpc_blocking_FT_openSession, trpc_blocking_FT_closeSession> session(server);
     if (!session) return session.result();
     const TanvoroResult result = read_text(session.get(), "/not-scsi0/product.name", product_id);
     return result == TANVORO_RESULT_OK ? result
@@ -46,6 +48,8 @@ TanvoroResult read_disk_of_info(TanvoroServerHandle *server, int64_t *disk_free,
     if (!info.value) return TANVORO_RESULT_GENERAL_FAILURE;
     if (disk_free) *disk_free = info.value->disk_free_kb * unit;
     if (disk_total) *disk_total = info.value->disk_total_kb * unit;
+    // The call trace shows the release, which a connection that has broken meanwhile refuses.
+    if (SERVER_freeInfo(server, info.value, nullptr) == TANVORO_RESULT_OK) info.release();
     return TANVORO_RESULT_OK;
 }
 
@@ -58,11 +62,15 @@ TanvoroResult count_jobs(TanvoroSessionHandle *session, const char *question, in
     std::array<char *, most> places;
     std::ranges::copy(ids, places.begin());
     AttributeList selection;
-    selection.add(question, "yes");
+    TanvoroAttributes *wanted = selection.add(question, "yes").get();
+    wanted->locked = nullptr;
     count = most;
     RecordList<TanvoroAttributes> attributes(count);
-    return JOBM_getJobListWithSelectedAttributes(session, 0, 0, places.data(), selection.get(), &attributes.records,
-                                                 &count, nullptr);
+    const TanvoroResult result = JOBM_getJobListWithSelectedAttributes(session, 0, 0, places.data(), wanted,
+                                                                       &attributes.records, &count, nullptr);
+    // The call trace shows their release.
+    for (int32_t i = 0; attributes[i]; i++) freeTanvoroAttributes(std::exchange(attributes.records[i], nullptr));
+    return result;
 }
 
 // ---- Dates

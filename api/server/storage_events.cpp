@@ -1,6 +1,7 @@
 // How much job data the server holds. The server has no figures for that: the library follows the jobs and adds up
 // their sizes.
 #include "api/shared/inner_session.h"
+#include "api/shared/memory.h"
 #include "api/shared/subscription.h"
 #include "api/shared/text.h"
 #include "api/shared/transfer.h"
@@ -8,6 +9,7 @@
 #include "platform/attribute_list.h"
 
 #include <array>
+#include <memory>
 #include <string>
 #include <unordered_map>
 
@@ -87,18 +89,38 @@ public:
 
     /// Returns when the ticket is canceled, or when the connection is not the one on which the jobs were counted.
     TanvoroResult follow() {
+        AttributeList keys;
+        const std::unique_ptr<TanvoroAttributes, Release> selection(
+            own_copy(keys.add("size", nullptr).add("status", nullptr).get()).release());
         JobSession session(server_);
         if (!session) return session.result();
         JOBM_getNumJobs(session.get(), &jobs_at_start_, nullptr);
-        AttributeList selection;
-        selection.add("size", nullptr).add("status", nullptr);
-        // The subscription gets a ticket of its own, which a cancel of this call's ticket reaches.
-        const TanvoroResult result =
-            JOBM_getFilteredEvents(session.get(), true, true, selection.get(), receive, this, nullptr);
-        return failure_ == TANVORO_RESULT_OK ? result : failure_;
+        TanvoroNBTicket events = {-1, nullptr};
+        TanvoroResult result =
+            JOBM_getFilteredEvents(session.get(), true, true, selection.get(), receive, this, &events);
+        if (result != TANVORO_RESULT_OK) return result;
+        constexpr int32_t moment = 1; // second; a new connection need not bring any event
+        bool outdated = false;
+        while (!outdated && nb_wait_on_nbt_or_cancel_or_timeout(&events, ticket_, moment) == TANVORO_RESULT_TIMEOUT)
+            outdated = has_new_connection();
+        nb_cancel(&events);
+        nb_wait_check_progress_and_destroy(&events, nullptr, nullptr, &result);
+        if (outdated) result = TANVORO_RESULT_CONNECTION_FAILED;
+        if (failure_ != TANVORO_RESULT_OK) result = failure_;
+        if (result == TANVORO_RESULT_OUT_OF_MEMORY)
+            tanvoro_trace("trpc_blocking_SERVER_getStorageInfoEventsEx: nb_block_until_canceled failed\n");
+        return result;
     }
 
+    /// Nobody has told what happened to the jobs while the connection was down, so they have to be counted anew.
+    bool has_new_connection() const noexcept { return !connection_.stands() && FirstConnection(server_).stands(); }
+
 private:
+    /// The call trace shows it.
+    struct Release {
+        void operator()(TanvoroAttributes *attributes) const noexcept { freeTanvoroAttributes(attributes); }
+    };
+
     static void MSWSTDCALL receive(TanvoroJobEvent *event, void *state) noexcept {
         auto &self = *static_cast<StorageEvents *>(state);
         if (self.failure_ != TANVORO_RESULT_OK) return;
@@ -144,6 +166,8 @@ private:
             attributes.add(class_names[i], sums[i].c_str());
         }
         TanvoroStorageInfoEvent event = {attributes.get(), server_};
+        // The program knows only the ticket of this call, which it may release here.
+        const TicketScope scope(ticket_->ticket_id, TicketScope::LateCalls::Refused);
         program_(&event);
     }
 
@@ -164,12 +188,16 @@ TanvoroResult trpc_blocking_SERVER_getStorageInfoEventsEx(TanvoroServerHandle *s
                                                                                      void *),
                                                           void *local_state, TanvoroNBTicket *nbticket) {
     for (;;) {
-        const FirstConnection connection(server_handle);
-        const TanvoroResult result = StorageEvents(server_handle, nbticket, {callback, local_state}).follow();
-        // Nobody has told what happened to the jobs while the connection was down, so they are counted anew.
-        const bool renewed = !connection.stands() && FirstConnection(server_handle).stands();
-        if (result != TANVORO_RESULT_CONNECTION_FAILED || !renewed) return result;
+        StorageEvents events(server_handle, nbticket, {callback, local_state});
+        const TanvoroResult result = events.follow();
+        if (result != TANVORO_RESULT_CONNECTION_FAILED || !events.has_new_connection()) return result;
     }
+}
+
+TanvoroResult trpc_blocking_SERVER_freeTanvoroStorageInfoEvent(TanvoroStorageInfoEvent *evt) {
+    if (evt) freeTanvoroAttributes(std::exchange(evt->attributes, nullptr)); // which the call trace shows
+    free_record(evt);
+    return TANVORO_RESULT_OK;
 }
 
 } // namespace tanvoro
