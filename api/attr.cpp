@@ -65,17 +65,13 @@ bool read_scope_event(TanvoroScopeEvent &event, const TanvoroConMessage &message
     return true;
 }
 
-void complain_of_end() {
-    std::fputs("trpc_blocking_ATTR_getEvents: nb_block_until_canceled failed\n", stderr);
-}
-
 TanvoroResult follow_attributes(TanvoroServerHandle *server, TanvoroNBTicket *ticket,
                                 const EventCallback<TanvoroAttrEvent> &callback) {
-    return follow_events<TanvoroAttrEvent>(server, ticket, callback,
-                                           {.codes = {message_attribute},
-                                            .read = read_attribute_event,
-                                            .reports_ready = true,
-                                            .complain = complain_of_end});
+    return follow_events<TanvoroAttrEvent>(
+        server, ticket, callback,
+        {.codes = {message_attribute}, .read = read_attribute_event, .reports_ready = true, .complain = [] {
+             std::fputs("trpc_blocking_ATTR_getEvents: nb_block_until_canceled failed\n", stderr);
+         }});
 }
 
 } // namespace
@@ -165,7 +161,9 @@ TanvoroResult trpc_blocking_ATTR_getScopeEvents(TanvoroServerHandle *server_hand
                                                 void *local_state, TanvoroNBTicket *nbticket) {
     return follow_events<TanvoroScopeEvent>(
         server_handle, nbticket, {callback, local_state},
-        {.codes = {message_scope}, .read = read_scope_event, .reports_ready = true, .complain = complain_of_end});
+        {.codes = {message_scope}, .read = read_scope_event, .reports_ready = true, .complain = [] {
+             std::fputs("trpc_blocking_ATTR_getScopeEvents: nb_block_until_canceled failed\n", stderr);
+         }});
 }
 
 } // namespace tanvoro
