@@ -421,6 +421,8 @@ TEST_F(AttributesTest, RangeKeysHaveAConcreteDefault) {
     EXPECT_EQ(key_default("copies"), "*");
 
     char *text = nullptr;
+    server.answer("ATTR_getAttributeKey", {.result = TANVORO_RESULT_OUT_OF_MEMORY});
+    EXPECT_EQ(ATTR_getKeyDefault(session, 0, "copies", &text, nullptr), TANVORO_RESULT_OUT_OF_MEMORY);
     EXPECT_EQ(ATTR_getKeyDefault(session, 0, "medium", &text, nullptr), TANVORO_RESULT_KEY_NOT_FOUND);
     EXPECT_EQ(text, nullptr);
 }
