@@ -2,6 +2,7 @@
 #include "call/attempt.h"
 
 #include "platform/connection.h"
+#include "platform/ticket.h"
 
 #include <algorithm>
 #include <string>
@@ -100,6 +101,15 @@ struct Question {
     }
 };
 
+/// In seconds; 0 or less: none. A call with which canceled work cleans up has one in any case: a server that
+/// answers nothing must not hold up who waits for the end.
+int32_t time_limit(const TanvoroServerHandle *server) noexcept {
+    constexpr int32_t patience = 10;
+    const int32_t limit = LimitedCalls::time_limit(server);
+    const bool patient = limit <= 0 || limit > patience;
+    return patient && nb_is_canceled(nullptr) ? patience : limit;
+}
+
 Outcome call_remote(const Function &function, const Slot *arguments) {
     const Procedure &procedure = *function.procedure;
     TanvoroServerHandle *server = server_of(function, arguments);
@@ -109,7 +119,7 @@ Outcome call_remote(const Function &function, const Slot *arguments) {
     const Question question(procedure, server, arguments);
     if (question.result != TANVORO_RESULT_OK) return failed(question.result);
     RemoteCall call = question.call(procedure, server, ticket);
-    call.timeout_seconds = LimitedCalls::time_limit(server);
+    call.timeout_seconds = time_limit(server);
     call.sent = LimitedCalls::place_for_sent();
     call.landing = landing_of(procedure, arguments);
     size_t landed = 0;
