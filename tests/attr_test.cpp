@@ -235,10 +235,9 @@ TEST(AttributeRecords, CopiesOfOddRecords) {
         EXPECT_EQ(copy->flags, nullptr);
         EXPECT_EQ(ATTR_freeKey(nullptr, copy, nullptr), TANVORO_RESULT_OK);
     }
-    // Who takes an array out says so with the count: the array stays.
+    // Who takes the values out says so with the count: they stay, and only they.
     EXPECT_EQ(ATTR_copyKey(nullptr, &copy, &full, nullptr), TANVORO_RESULT_OK);
     TanvoroValue **taken = copy->values;
-    tanvoro_free(copy->flags);
     copy->num_values = 0;
     EXPECT_EQ(ATTR_freeKey(nullptr, copy, nullptr), TANVORO_RESULT_OK);
     EXPECT_STREQ(taken[1]->value, "text");
