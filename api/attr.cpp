@@ -143,7 +143,7 @@ TanvoroResult trpc_blocking_ATTR_getKeyDefault(TanvoroSessionHandle *handle, int
         Returned<char> scopes;
         const TanvoroResult found = trpc_blocking_ATTR_getAttributeKey(handle, device_index, key,
                                                                        &description.value, &scopes.value, nullptr);
-        const bool range = found == TANVORO_RESULT_OK && scopes.value && std::strstr(scopes.value, "qvzrange");
+        const bool range = fetched(found) && scopes.value && std::strstr(scopes.value, "qvzrange");
         if (range) concrete.value = copy_text(concrete_default(description.value));
     }
     if (value) *value = concrete.value ? concrete.release() : answer.release();

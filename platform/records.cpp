@@ -24,7 +24,8 @@ void *release_fields(const Record &record, void *value) noexcept {
             tanvoro_freeTanvoroServerHandle(load<TanvoroServerHandle *>(place));
         else if (!flat(field) || field.form != Form::Value) {
             const int32_t count = count_in(record, field, value);
-            if (field.form == Form::Value || count > 0 || !record.takes_arrays) release_value(field, place, count);
+            const bool taken = record.takes_arrays && field.form != Form::Value && !flat(field) && count <= 0;
+            if (!taken) release_value(field, place, count);
         }
     }
     return next;

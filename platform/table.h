@@ -99,7 +99,7 @@ struct Record {
     uint32_t size;
     Fields fields;
     bool owns_server_handle = false; // copies of the record own a copy of its server handle
-    bool takes_arrays = false; // an array with a count of 0 or less is not the record's: a program has taken it
+    bool takes_arrays = false; // an array of records with a count of 0 or less has been taken out by a program
 };
 
 /// The description of a record by its C++ type; "tables/<family>.h" has those of a family's records.

@@ -235,10 +235,9 @@ TEST(AttributeRecords, CopiesOfOddRecords) {
         EXPECT_EQ(copy->flags, nullptr);
         EXPECT_EQ(ATTR_freeKey(nullptr, copy, nullptr), TANVORO_RESULT_OK);
     }
-    // Who takes an array out says so with the count: the array stays.
+    // Who takes the values out says so with the count: they stay, and only they.
     EXPECT_EQ(ATTR_copyKey(nullptr, &copy, &full, nullptr), TANVORO_RESULT_OK);
     TanvoroValue **taken = copy->values;
-    tanvoro_free(copy->flags);
     copy->num_values = 0;
     EXPECT_EQ(ATTR_freeKey(nullptr, copy, nullptr), TANVORO_RESULT_OK);
     EXPECT_STREQ(taken[1]->value, "text");
@@ -421,6 +420,8 @@ TEST_F(AttributesTest, RangeKeysHaveAConcreteDefault) {
     EXPECT_EQ(key_default("copies"), "*");
 
     char *text = nullptr;
+    server.answer("ATTR_getAttributeKey", {.result = TANVORO_RESULT_OUT_OF_MEMORY});
+    EXPECT_EQ(ATTR_getKeyDefault(session, 0, "copies", &text, nullptr), TANVORO_RESULT_OUT_OF_MEMORY);
     EXPECT_EQ(ATTR_getKeyDefault(session, 0, "medium", &text, nullptr), TANVORO_RESULT_KEY_NOT_FOUND);
     EXPECT_EQ(text, nullptr);
 }

@@ -354,4 +354,16 @@ TEST_F(JobEventsTest, OnlyACancelEndsASubscription) {
     EXPECT_EQ(NB_block(follower.ticket), TANVORO_RESULT_OK);
 }
 
+TEST_F(JobEventsTest, AServerThatAnswersNothingHoldsUpNoCancel) {
+    AttributeList selection;
+    selection.add("title", nullptr);
+    JobFollower follower;
+    follower.follow(JOBM_getFilteredEvents, session, false, false, selection.get());
+    follower.wait_until_ready();
+    server.answer("JOBM_registerMask", {.silent = true}); // which removes the selection
+    clock_set_speed(20);
+    EXPECT_EQ(follower.ticket.cancel(), TANVORO_RESULT_CANCELED);
+    clock_set_speed(1);
+}
+
 } // namespace

@@ -169,6 +169,20 @@ TEST_F(JobWaitsTest, ARecalledJobThatHasGoneOrIsGivenUpIsNotRipped) {
     EXPECT_EQ(server.received("JOBM_performAction").size(), 2u) << "the recall and the removal of the raster";
 }
 
+TEST_F(JobWaitsTest, ARecallOutlastsABrokenConnection) {
+    const std::string job = jobs.add();
+    LastingConnection connection(server);
+    Session own(connection, JOBM_openSession, JOBM_closeSession);
+    server.answer("JOBM_getJobAttribute", {.serve = outputs("value", "spooling"), .cut_before = true, .times = 1});
+    EXPECT_EQ(JOBM_recallAndRerip(own, job.c_str(), false, false, nullptr), TANVORO_RESULT_OK);
+    EXPECT_EQ(server.received("JOBM_performAction").size(), 3u);
+
+    server.forget(); // what is recalled, and whether its raster has gone, has to be known
+    server.answer("JOBM_performAction", {.result = 0, .cut_before = true, .times = 1});
+    EXPECT_EQ(JOBM_recallAndRerip(own, job.c_str(), false, false, nullptr), TANVORO_RESULT_CONNECTION_FAILED);
+    EXPECT_EQ(server.received("JOBM_performAction").size(), 1u);
+}
+
 // ---- Waits end
 
 TEST_F(JobWaitsTest, EveryWaitCanEnd) {

@@ -4,6 +4,7 @@
 #include "api/shared/inner_call.h"
 #include "api/shared/inner_session.h"
 #include "api/shared/memory.h"
+#include "api/shared/subscription.h"
 #include "api/shared/text.h"
 #include "platform/attribute_list.h"
 #include "platform/trace.h"
@@ -20,13 +21,13 @@ using Defaults = std::vector<std::pair<std::string, std::string>>;
 Defaults missing_defaults(TanvoroServerHandle *server, const TanvoroAttributes *attributes, const char *scope) {
     Defaults defaults;
     AttributeSession session(server);
-    if (!session) return defaults;
+    if (!fetched(session.result())) return defaults;
     int32_t count = 0;
     TextList keys(count), scopes(count);
     Returned<TanvoroAttributeType> types;
     TanvoroResult result =
         ATTR_getAttributeKeys(session.get(), 0, scope, &keys.texts, &scopes.texts, &types.value, &count, nullptr);
-    if (result != TANVORO_RESULT_OK) {
+    if (!fetched(result)) {
         tanvoro_trace("ATTR_getAttributeKeys returns error %d\n", result);
         return defaults;
     }
@@ -36,7 +37,7 @@ Defaults missing_defaults(TanvoroServerHandle *server, const TanvoroAttributes *
         if (!keys[i] || has_key(attributes, keys[i])) continue;
         Returned<char> value;
         result = ATTR_getDefault(session.get(), device, keys[i], &value.value, nullptr);
-        if (result != TANVORO_RESULT_OK) tanvoro_trace("ATTR_getDefault return error %d\n", result);
+        if (!fetched(result)) tanvoro_trace("ATTR_getDefault return error %d\n", result);
         if (value.value) defaults.emplace_back(keys[i], value.value);
     }
     return defaults;

@@ -206,6 +206,12 @@ Verdict look_for_end_of_rip(const char *job_id, const TanvoroJobEvent &event) {
 
 // ---- A new rip
 
+/// Whether a connection that breaks is renewed while the calling thread waits.
+bool comes_back(const TanvoroServerHandle *server) noexcept {
+    const TanvoroServerHandleExtension *extension = tanvoro_get_tshx(server);
+    return extension && extension->auto_reconnect_ticket.load() && !called_by_connect(extension);
+}
+
 /// Waits until the server has spooled a recalled job again, as long as the connection's time limit allows. Without
 /// one, a job that has gone ends the wait within a second, and a server that does not tell the status for another
 /// reason gets half a minute: it may be busy with that very job.
@@ -219,8 +225,9 @@ TanvoroResult wait_until_spooled(TanvoroSessionHandle *session, const char *job_
         const TanvoroResult result =
             trpc_blocking_JOBM_getJobAttribute(session, job_id, "status", &status.value, nullptr);
         if (equal(status.value, "done spooling")) return TANVORO_RESULT_OK;
-        if (!is_connected(session->server_handle)) return TANVORO_RESULT_CONNECTION_FAILED;
-        failures = result == TANVORO_RESULT_OK ? 0 : failures + 1;
+        const bool lost = result == TANVORO_RESULT_CONNECTION_FAILED;
+        if (lost && !comes_back(session->server_handle)) return result;
+        failures = lost || result == TANVORO_RESULT_OK ? 0 : failures + 1;
         const int32_t seconds = result == TANVORO_RESULT_JOB_NOT_FOUND ? 1 : patience;
         if (limit <= 0 && failures > pauses_per_second * seconds) return result;
         if (!pause(ticket, pause_time)) return TANVORO_RESULT_CANCELED;
@@ -258,8 +265,9 @@ TanvoroResult trpc_blocking_JOBM_recallAndRerip(TanvoroSessionHandle *session, c
                                                 uint8_t queued, TanvoroNBTicket *nbticket) {
     if (!job_id) return TANVORO_RESULT_PARAMETER_MAY_NOT_BE_NULL;
     for (const TanvoroJobAction action : {TANVORO_JOBACTION_PRESS_RECALL, TANVORO_JOBACTION_REMOVE_RASTER}) {
-        trpc_blocking_JOBM_performActionForSingleJob(session, action, job_id, nullptr);
+        const TanvoroResult result = trpc_blocking_JOBM_performActionForSingleJob(session, action, job_id, nullptr);
         if (nb_is_canceled(nbticket)) return TANVORO_RESULT_CANCELED;
+        if (result == TANVORO_RESULT_CONNECTION_FAILED) return result; // nobody knows what was done
     }
     const TanvoroResult spooled = wait_until_spooled(session, job_id, nbticket);
     if (spooled != TANVORO_RESULT_OK) return spooled;

@@ -139,7 +139,7 @@ class Record:
     fields: list[Declared]
     owns_server_handle: bool
     place: Place
-    takes_arrays: bool = False  # a program may take an array out by setting its count to 0
+    takes_arrays: bool = False  # a program may take an array of records out by setting its count to 0
 
 
 @dataclass
