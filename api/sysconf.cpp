@@ -28,8 +28,10 @@ public:
         if (!place_ || (!names && count > 0)) return TANVORO_RESULT_PARAMETER_MAY_NOT_BE_NULL;
         return count < 0 ? TANVORO_RESULT_BAD_PARAM : TANVORO_RESULT_OK;
     }
+    /// A server may answer without any status: that is a count of 0.
     TanvoroResult hand_out(TanvoroResult result) noexcept {
-        if (!statuses.value || result == TANVORO_RESULT_CONNECTION_FAILED) return result;
+        const bool answered = result == TANVORO_RESULT_OK || statuses.value;
+        if (!answered || result == TANVORO_RESULT_CONNECTION_FAILED) return result;
         *place_ = count;
         if (statuses_place_) *statuses_place_ = statuses.release();
         return result;

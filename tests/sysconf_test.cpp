@@ -89,6 +89,14 @@ TEST_F(ConfigurationTest, CategoriesHaveTheirStatuses) {
     EXPECT_EQ(taken_statuses(statuses, count), missing);
     EXPECT_EQ(configuration.settings().at("Color"), settings.at("Color"));
 
+    // A server that gives none.
+    server.answer("SYSCONF_restoreConfigByCategories", {.result = 0});
+    EXPECT_EQ(SYSCONF_restoreConfigByCategoriesEx(connection, names, &statuses, &count, kept.c_str(), nullptr),
+              TANVORO_RESULT_OK);
+    EXPECT_EQ(count, 0);
+    EXPECT_EQ(statuses, nullptr);
+    count = 2;
+
     server.forget();
     for (const char *name : {static_cast<const char *>(nullptr), "/scsi0/tmp/x", "/not-scsi0/x"})
         EXPECT_EQ(SYSCONF_restoreConfigByCategoriesEx(connection, names, &statuses, &count, name, nullptr),
