@@ -55,21 +55,19 @@ struct Steps {
 };
 
 /// Has the server write a file and fetches it. `write` starts that on a ticket and gets the server's name of the
-/// file. It does not stay on the server: a file that could not be removed there is a failure.
+/// file. It is removed there at the end; when that cannot be done, the program has its file all the same.
 template <class Write>
 TanvoroResult fetch_new_file(TanvoroServerHandle *server, const char *filename, const Steps &steps,
                              TanvoroNBTicket *caller, Write write) {
     if (!filename) return TANVORO_RESULT_PARAMETER_MAY_NOT_BE_NULL;
     Returned<char> server_name;
-    TanvoroResult result = run_inner_call(
+    const TanvoroResult result = run_inner_call(
         caller, steps.first, [&](TanvoroNBTicket *ticket) { return write(&server_name.value, ticket); });
     const std::string name = move_name(server_name.value, "tmp", client_disk);
     if (name.empty()) return TANVORO_RESULT_FILE_NOT_FOUND;
     ServerFiles files(server);
     files.remove_at_end(name);
-    if (result != TANVORO_RESULT_OK) return result;
-    result = files.fetch(name, filename, caller, steps.second);
-    return result == TANVORO_RESULT_OK ? files.remove(name) : result;
+    return result == TANVORO_RESULT_OK ? files.fetch(name, filename, caller, steps.second) : result;
 }
 
 /// Sends an archive and has the server restore from it: `restore` starts that on a ticket. The server may go away

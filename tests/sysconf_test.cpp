@@ -138,7 +138,7 @@ TEST_F(ConfigurationTest, AFailureOfAnyStepIsOneOfTheCall) {
         {save, "SYSCONF_saveConfiguration", not_found},
         {save, "FT_openSession", refused, false},
         {save, "FT_read64", refused},
-        {save, "FT_delete", refused, false},
+        {save, "FT_delete", TANVORO_RESULT_OK, false}, // the program has its file
         {restore, "FT_openSession", not_found},
         {restore, "FT_write64", refused},
         {restore, "SYSCONF_restoreConfiguration", refused},
