@@ -75,6 +75,7 @@ TanvoroResult fetch_new_file(TanvoroServerHandle *server, const char *filename, 
 template <class Restore>
 TanvoroResult restore_from(TanvoroServerHandle *server, const char *filename, const Steps &steps,
                            TanvoroNBTicket *caller, Restore restore) {
+    if (!filename) return TANVORO_RESULT_FILE_NOT_FOUND;
     constexpr std::string_view archive = "tmp/finalEncryptedZip";
     const std::string name = std::string(client_disk).append(archive);
     ServerFiles files(server);

@@ -162,6 +162,7 @@ TEST_F(ConfigurationTest, AFailureOfAnyStepIsOneOfTheCall) {
         for (const std::string &name : left()) files.remove("/not-scsi0/" + name);
         store(file, configuration.archive());
     }
+    EXPECT_EQ(SYSCONF_restoreConfiguration(connection, nullptr, nullptr), not_found);
     // A server that names no folder, and a caller who gives up.
     server.answer("FT_mktmpdir", {.result = 0, .times = 2});
     EXPECT_EQ(server_save(), TANVORO_RESULT_SYSTEM_ERROR);
