@@ -3,8 +3,7 @@
 #include "api/discov/addresses.h"
 #include "api/discov/search.h"
 #include "api/shared/memory.h"
-
-#include <cstdio>
+#include "platform/trace.h"
 
 namespace tanvoro {
 
@@ -87,7 +86,7 @@ trpc_blocking_DISCOV_getKyrelListExCallback(int32_t timeout_seconds, const char 
 
 TanvoroResult trpc_blocking_DISCOV_isHostLocal(const char *host, int32_t *flag, TanvoroNBTicket *) {
     if (!host) return TANVORO_RESULT_PARAMETER_MAY_NOT_BE_NULL;
-    std::printf("%s\n", host);
+    tanvoro_core_append_to_dumpfile("-", std::string(host) + '\n'); // to standard output
     if (flag) *flag = is_local_host(host);
     return TANVORO_RESULT_OK;
 }
