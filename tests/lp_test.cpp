@@ -2,6 +2,7 @@
 // from the printer that it is sent to.
 #include "kit.h"
 #include "platform/attribute_list.h"
+#include "platform/trace.h"
 #include "print_server/dev.h"
 #include "print_server/dl.h"
 
@@ -129,6 +130,15 @@ TEST_F(LogicalPrintersTest, AReadThatFailsOrComesBackEmptyIsNotWrittenBack) {
         EXPECT_EQ(text, nullptr);
     }
     EXPECT_EQ(calls("LP_setAttributes"), 0u);
+}
+
+TEST_F(LogicalPrintersTest, TheCallTraceShowsThatAPrinterIsReleased) {
+    const LocalFolder local;
+    const std::string trace = local.file("");
+    trpc_tanvoro_global_set_dumpfile(trace.c_str());
+    EXPECT_EQ(LP_setAttribute(session, "print", "a", "b", nullptr), TANVORO_RESULT_OK);
+    trpc_tanvoro_global_set_dumpfile(nullptr);
+    EXPECT_NE(contents(trace).find("freeTanvoroAttributes("), std::string::npos);
 }
 
 // ---- Selections
