@@ -17,6 +17,18 @@ std::string move_name(const char *name, std::string_view mark, std::string_view 
     return place == std::string_view::npos ? "" : std::string(disk).append(text.substr(place));
 }
 
+/// The client's name of a file that lies in a temporary folder of the server's.
+std::string temporary_name(const char *name) {
+    return move_name(name, "tmp", client_disk);
+}
+
+/// The same for a file that lies anywhere.
+std::string whole_name(const char *name) {
+    const std::string_view text = name ? name : "";
+    return text.starts_with(server_disk) ? std::string(client_disk).append(text.substr(server_disk.size()))
+                                         : std::string(text);
+}
+
 /// Names of categories on their way to the server, and the statuses that come back. The program gets these with the
 /// result: a call that starts again begins with the program's own count.
 class Categories {
@@ -58,12 +70,13 @@ struct Steps {
 /// file. It is removed there at the end; when that cannot be done, the program has its file all the same.
 template <class Write>
 TanvoroResult fetch_new_file(TanvoroServerHandle *server, const char *filename, const Steps &steps,
-                             TanvoroNBTicket *caller, Write write) {
+                             TanvoroNBTicket *caller, Write write,
+                             std::string (*name_of)(const char *) = temporary_name) {
     if (!filename) return TANVORO_RESULT_PARAMETER_MAY_NOT_BE_NULL;
     Returned<char> server_name;
     const TanvoroResult result = run_inner_call(
         caller, steps.first, [&](TanvoroNBTicket *ticket) { return write(&server_name.value, ticket); });
-    const std::string name = move_name(server_name.value, "tmp", client_disk);
+    const std::string name = name_of(server_name.value);
     if (name.empty()) return TANVORO_RESULT_FILE_NOT_FOUND;
     ServerFiles files(server);
     files.remove_at_end(name);
@@ -94,10 +107,12 @@ TanvoroResult restore_from(TanvoroServerHandle *server, const char *filename, co
 
 TanvoroResult trpc_blocking_SYSCONF_saveConfiguration(TanvoroServerHandle *server_handle, const char *filename,
                                                       TanvoroNBTicket *nbticket) {
-    return fetch_new_file(server_handle, filename, {{.share = 69}, {.from = 70, .share = 29}}, nbticket,
-                          [&](char **name, TanvoroNBTicket *ticket) {
-                              return trpc_physical_SYSCONF_saveConfiguration(server_handle, name, ticket);
-                          });
+    return fetch_new_file(
+        server_handle, filename, {{.share = 69}, {.from = 70, .share = 29}}, nbticket,
+        [&](char **name, TanvoroNBTicket *ticket) {
+            return trpc_physical_SYSCONF_saveConfiguration(server_handle, name, ticket);
+        },
+        whole_name);
 }
 
 TanvoroResult trpc_blocking_SYSCONF_saveConfigByCategories(TanvoroServerHandle *server_handle,

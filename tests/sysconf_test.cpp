@@ -58,6 +58,16 @@ TEST_F(ConfigurationTest, WhatIsSavedRestoresToTheSame) {
     EXPECT_EQ(SERVER_saveConfiguration(connection, nullptr, nullptr), TANVORO_RESULT_BAD_PARAM);
 }
 
+TEST_F(ConfigurationTest, AnArchiveIsFetchedFromWhereTheServerHasIt) {
+    for (const char *name : {"/scsi0/a/tmp/b", "/scsi0/backup", "/not-scsi0/backup"}) {
+        files.put(name, name);
+        server.answer("SYSCONF_saveConfiguration", {.serve = outputs("server_file", std::string(name))});
+        EXPECT_EQ(SYSCONF_saveConfiguration(connection, file.c_str(), nullptr), TANVORO_RESULT_OK);
+        EXPECT_EQ(contents(file), name);
+        EXPECT_FALSE(files.exists(name));
+    }
+}
+
 TEST_F(ConfigurationTest, CategoriesHaveTheirStatuses) {
     const char *names[] = {"Color", "Weather"};
     const Statuses unknown = {TANVORO_SAVE_RESTORE_STATUS_OK, TANVORO_SAVE_RESTORE_STATUS_CAT_UNKNOWN};
