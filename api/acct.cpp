@@ -157,4 +157,25 @@ TanvoroResult trpc_blocking_ACCT_getEventsWithSelectedAttributes(
     return follow_log<TanvoroExtendedAccountingEvent>(handle, nbticket, {callback, local_state}, selection.get());
 }
 
+TanvoroResult trpc_blocking_ACCT_duplicateTanvoroAccountingEvent(TanvoroServerHandle *,
+                                                                 TanvoroAccountingEvent **dest,
+                                                                 TanvoroAccountingEvent *source) {
+    return copy_with_attributes(dest, source);
+}
+
+TanvoroResult trpc_blocking_ACCT_duplicateTanvoroExtendedAccountingEvent(TanvoroServerHandle *,
+                                                                         TanvoroExtendedAccountingEvent **dest,
+                                                                         TanvoroExtendedAccountingEvent *source) {
+    return copy_with_attributes(dest, source);
+}
+
+TanvoroResult trpc_blocking_ACCT_freeTanvoroAccountingEvent(TanvoroServerHandle *, TanvoroAccountingEvent *ev) {
+    return free_with_attributes(ev);
+}
+
+TanvoroResult trpc_blocking_ACCT_freeTanvoroExtendedAccountingEvent(TanvoroServerHandle *,
+                                                                    TanvoroExtendedAccountingEvent *ev) {
+    return free_with_attributes(ev);
+}
+
 } // namespace tanvoro

@@ -132,13 +132,18 @@ TEST_F(LogicalPrintersTest, AReadThatFailsOrComesBackEmptyIsNotWrittenBack) {
     EXPECT_EQ(calls("LP_setAttributes"), 0u);
 }
 
-TEST_F(LogicalPrintersTest, TheCallTraceShowsThatAPrinterIsReleased) {
+TEST_F(LogicalPrintersTest, TheCallTraceShowsThatListsAreReleased) {
     const LocalFolder local;
-    const std::string trace = local.file("");
-    trpc_tanvoro_global_set_dumpfile(trace.c_str());
-    EXPECT_EQ(LP_setAttribute(session, "print", "a", "b", nullptr), TANVORO_RESULT_OK);
-    trpc_tanvoro_global_set_dumpfile(nullptr);
-    EXPECT_NE(contents(trace).find("freeTanvoroAttributes("), std::string::npos);
+    const auto releases = [&](const auto &call) {
+        const std::string trace = local.file("");
+        trpc_tanvoro_global_set_dumpfile(trace.c_str());
+        EXPECT_EQ(call(), TANVORO_RESULT_OK);
+        trpc_tanvoro_global_set_dumpfile(nullptr);
+        return contents(trace).find("freeTanvoroAttributes(") != std::string::npos;
+    };
+    EXPECT_TRUE(releases([&] { return LP_setAttribute(session, "print", "a", "b", nullptr); }));
+    auto *event = static_cast<TanvoroLpEvent *>(tanvoro_calloc(1, sizeof(TanvoroLpEvent)));
+    EXPECT_TRUE(releases([&] { return LP_freeTanvoroLpEvent(nullptr, event); }));
 }
 
 // ---- Selections

@@ -2,7 +2,7 @@
 #include "bodies/discov.h"
 #include "api/discov/addresses.h"
 #include "api/discov/search.h"
-#include "api/shared/memory.h"
+#include "api/shared/traced_attributes.h"
 #include "platform/trace.h"
 
 namespace tanvoro {
@@ -88,6 +88,16 @@ TanvoroResult trpc_blocking_DISCOV_isHostLocal(const char *host, int32_t *flag, 
     if (!host) return TANVORO_RESULT_PARAMETER_MAY_NOT_BE_NULL;
     tanvoro_core_append_to_dumpfile("-", std::string(host) + '\n'); // to standard output
     if (flag) *flag = is_local_host(host);
+    return TANVORO_RESULT_OK;
+}
+
+TanvoroResult trpc_blocking_DISCOV_freeDiscoveredKyrelEx(TanvoroDiscoveredKyrelEx *kyrel, TanvoroNBTicket *) {
+    return free_with_attributes(kyrel);
+}
+
+TanvoroResult trpc_blocking_DISCOV_freeDiscoveredKyrelExList(TanvoroDiscoveredKyrelEx **kyrels, int32_t num_kyrels,
+                                                             TanvoroNBTicket *) {
+    for (int32_t i = 0; kyrels && i < num_kyrels; ++i) free_with_attributes(kyrels[i]);
     return TANVORO_RESULT_OK;
 }
 

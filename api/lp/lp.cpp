@@ -144,4 +144,8 @@ TanvoroResult trpc_blocking_LP_getEventsEx(TanvoroSessionHandle *handle,
     return follow(handle, nbticket, {callback, local_state});
 }
 
+TanvoroResult trpc_blocking_LP_freeTanvoroLpEvent(TanvoroServerHandle *, TanvoroLpEvent *ev) {
+    return free_with_attributes(ev);
+}
+
 } // namespace tanvoro
