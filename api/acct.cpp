@@ -153,7 +153,10 @@ TanvoroResult trpc_blocking_ACCT_getEventsEx(TanvoroSessionHandle *handle,
 TanvoroResult trpc_blocking_ACCT_getEventsWithSelectedAttributes(
     TanvoroSessionHandle *handle, void(MSWSTDCALL *callback)(TanvoroExtendedAccountingEvent *, void *),
     void *local_state, TanvoroAttributes *attrs, TanvoroNBTicket *nbticket) {
-    const RecordOwner<TanvoroAttributes> selection = own_copy(attrs); // the program may release its own meanwhile
+    TanvoroAttributes *copy = nullptr; // the program may release its own meanwhile
+    if (attrs) duplicateTanvoroAttributes(&copy, attrs);
+    const TracedAttributes selection(copy);
+    if (attrs && !selection) return TANVORO_RESULT_OUT_OF_MEMORY;
     return follow_log<TanvoroExtendedAccountingEvent>(handle, nbticket, {callback, local_state}, selection.get());
 }
 
