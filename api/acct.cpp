@@ -3,6 +3,7 @@
 #include "api/shared/memory.h"
 #include "api/shared/subscription.h"
 #include "api/shared/text.h"
+#include "api/shared/traced_attributes.h"
 #include "platform/attribute_list.h"
 #include "tables/acct.h"
 
@@ -17,8 +18,6 @@ namespace {
 
 constexpr int32_t page_size = 1000;
 
-using LogEntry = RecordOwner<TanvoroAttributes>;
-
 bool is_of_job(const TanvoroAttributes *entry, const char *job_id) noexcept {
     for (const Attribute &attribute : entries(entry))
         if (attribute.key == "ID") return equal(attribute.value, job_id);
@@ -26,7 +25,8 @@ bool is_of_job(const TanvoroAttributes *entry, const char *job_id) noexcept {
 }
 
 /// Reads the log page by page, up to one that is not full, and keeps the entries of the job in their order.
-TanvoroResult find_entries(TanvoroSessionHandle *session, const char *job_id, std::vector<LogEntry> &found) {
+TanvoroResult find_entries(TanvoroSessionHandle *session, const char *job_id,
+                           std::vector<TracedAttributes> &found) {
     int32_t count = page_size;
     for (int32_t offset = 0; count == page_size && offset <= INT32_MAX - page_size; offset += page_size) {
         if (nb_is_canceled(nullptr)) return TANVORO_RESULT_CANCELED;
@@ -36,8 +36,10 @@ TanvoroResult find_entries(TanvoroSessionHandle *session, const char *job_id, st
             trpc_blocking_ACCT_getJobLogPortion(session, &page.records, &count, offset, page_size, nullptr);
         if (result == TANVORO_RESULT_OFFSET_OUT_OF_RANGE) break; // the page before was the last one
         if (result != TANVORO_RESULT_OK) return result;
-        for (int32_t i = 0; page.records && i < count; i++)
-            if (is_of_job(page.records[i], job_id)) found.emplace_back(std::exchange(page.records[i], nullptr));
+        for (int32_t i = 0; page.records && i < count; i++) {
+            TracedAttributes entry(std::exchange(page.records[i], nullptr));
+            if (is_of_job(entry.get(), job_id)) found.push_back(std::move(entry));
+        }
     }
     return found.empty() ? TANVORO_RESULT_ITEM_NOT_FOUND : TANVORO_RESULT_OK;
 }
@@ -96,7 +98,8 @@ TanvoroResult follow_log(TanvoroSessionHandle *session, TanvoroNBTicket *ticket,
     return follow_events<Event>(session->server_handle, ticket, program,
                                 {.codes = {message_job_logged, message_log_cleared, message_log_rolled},
                                  .read = read,
-                                 .reports_ready = true});
+                                 .reports_ready = true,
+                                 .release = release_attributes<Event>});
 }
 
 } // namespace
@@ -112,12 +115,12 @@ TanvoroResult trpc_blocking_ACCT_searchLogByJobID(TanvoroSessionHandle *handle, 
     if (!JobID || !jobLogEntries || !num_entries) return TANVORO_RESULT_PARAMETER_MAY_NOT_BE_NULL;
     *jobLogEntries = nullptr;
     *num_entries = 0;
-    std::vector<LogEntry> found;
+    std::vector<TracedAttributes> found;
     const TanvoroResult result = find_entries(handle, JobID, found);
     if (result != TANVORO_RESULT_OK) return result;
     auto **list = static_cast<TanvoroAttributes **>(tanvoro_core_calloc(found.size(), sizeof(TanvoroAttributes *)));
     if (!list) throw std::bad_alloc();
-    std::ranges::transform(found, list, &LogEntry::release);
+    std::ranges::transform(found, list, &TracedAttributes::release);
     *jobLogEntries = list;
     *num_entries = static_cast<int32_t>(found.size());
     return TANVORO_RESULT_OK;
@@ -129,7 +132,7 @@ TanvoroResult trpc_blocking_ACCT_getLatestLogEntryWithSelectedID(TanvoroSessionH
     if (!foundEntry) return TANVORO_RESULT_PARAMETER_MAY_NOT_BE_NULL;
     *foundEntry = nullptr;
     if (!JobID) return TANVORO_RESULT_PARAMETER_MAY_NOT_BE_NULL;
-    std::vector<LogEntry> found;
+    std::vector<TracedAttributes> found;
     const TanvoroResult result = find_entries(handle, JobID, found);
     if (result == TANVORO_RESULT_OK) *foundEntry = found.back().release();
     return result;
@@ -150,8 +153,32 @@ TanvoroResult trpc_blocking_ACCT_getEventsEx(TanvoroSessionHandle *handle,
 TanvoroResult trpc_blocking_ACCT_getEventsWithSelectedAttributes(
     TanvoroSessionHandle *handle, void(MSWSTDCALL *callback)(TanvoroExtendedAccountingEvent *, void *),
     void *local_state, TanvoroAttributes *attrs, TanvoroNBTicket *nbticket) {
-    const RecordOwner<TanvoroAttributes> selection = own_copy(attrs); // the program may release its own meanwhile
+    TanvoroAttributes *copy = nullptr; // the program may release its own meanwhile
+    if (attrs) duplicateTanvoroAttributes(&copy, attrs);
+    const TracedAttributes selection(copy);
+    if (attrs && !selection) return TANVORO_RESULT_OUT_OF_MEMORY;
     return follow_log<TanvoroExtendedAccountingEvent>(handle, nbticket, {callback, local_state}, selection.get());
+}
+
+TanvoroResult trpc_blocking_ACCT_duplicateTanvoroAccountingEvent(TanvoroServerHandle *,
+                                                                 TanvoroAccountingEvent **dest,
+                                                                 TanvoroAccountingEvent *source) {
+    return copy_with_attributes(dest, source);
+}
+
+TanvoroResult trpc_blocking_ACCT_duplicateTanvoroExtendedAccountingEvent(TanvoroServerHandle *,
+                                                                         TanvoroExtendedAccountingEvent **dest,
+                                                                         TanvoroExtendedAccountingEvent *source) {
+    return copy_with_attributes(dest, source);
+}
+
+TanvoroResult trpc_blocking_ACCT_freeTanvoroAccountingEvent(TanvoroServerHandle *, TanvoroAccountingEvent *ev) {
+    return free_with_attributes(ev);
+}
+
+TanvoroResult trpc_blocking_ACCT_freeTanvoroExtendedAccountingEvent(TanvoroServerHandle *,
+                                                                    TanvoroExtendedAccountingEvent *ev) {
+    return free_with_attributes(ev);
 }
 
 } // namespace tanvoro

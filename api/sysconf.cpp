@@ -17,6 +17,18 @@ std::string move_name(const char *name, std::string_view mark, std::string_view 
     return place == std::string_view::npos ? "" : std::string(disk).append(text.substr(place));
 }
 
+/// The client's name of a file that lies in a temporary folder of the server's.
+std::string temporary_name(const char *name) {
+    return move_name(name, "tmp", client_disk);
+}
+
+/// The same for a file that lies anywhere.
+std::string whole_name(const char *name) {
+    const std::string_view text = name ? name : "";
+    return text.starts_with(server_disk) ? std::string(client_disk).append(text.substr(server_disk.size()))
+                                         : std::string(text);
+}
+
 /// Names of categories on their way to the server, and the statuses that come back. The program gets these with the
 /// result: a call that starts again begins with the program's own count.
 class Categories {
@@ -28,8 +40,10 @@ public:
         if (!place_ || (!names && count > 0)) return TANVORO_RESULT_PARAMETER_MAY_NOT_BE_NULL;
         return count < 0 ? TANVORO_RESULT_BAD_PARAM : TANVORO_RESULT_OK;
     }
+    /// A server may answer without any status: that is a count of 0.
     TanvoroResult hand_out(TanvoroResult result) noexcept {
-        if (!statuses.value || result == TANVORO_RESULT_CONNECTION_FAILED) return result;
+        const bool answered = result == TANVORO_RESULT_OK || statuses.value;
+        if (!answered || result == TANVORO_RESULT_CONNECTION_FAILED) return result;
         *place_ = count;
         if (statuses_place_) *statuses_place_ = statuses.release();
         return result;
@@ -53,21 +67,20 @@ struct Steps {
 };
 
 /// Has the server write a file and fetches it. `write` starts that on a ticket and gets the server's name of the
-/// file. It does not stay on the server: a file that could not be removed there is a failure.
+/// file. It is removed there at the end; when that cannot be done, the program has its file all the same.
 template <class Write>
 TanvoroResult fetch_new_file(TanvoroServerHandle *server, const char *filename, const Steps &steps,
-                             TanvoroNBTicket *caller, Write write) {
+                             TanvoroNBTicket *caller, Write write,
+                             std::string (*name_of)(const char *) = temporary_name) {
     if (!filename) return TANVORO_RESULT_PARAMETER_MAY_NOT_BE_NULL;
     Returned<char> server_name;
-    TanvoroResult result = run_inner_call(
+    const TanvoroResult result = run_inner_call(
         caller, steps.first, [&](TanvoroNBTicket *ticket) { return write(&server_name.value, ticket); });
-    const std::string name = move_name(server_name.value, "tmp", client_disk);
+    const std::string name = name_of(server_name.value);
     if (name.empty()) return TANVORO_RESULT_FILE_NOT_FOUND;
     ServerFiles files(server);
     files.remove_at_end(name);
-    if (result != TANVORO_RESULT_OK) return result;
-    result = files.fetch(name, filename, caller, steps.second);
-    return result == TANVORO_RESULT_OK ? files.remove(name) : result;
+    return result == TANVORO_RESULT_OK ? files.fetch(name, filename, caller, steps.second) : result;
 }
 
 /// Sends an archive and has the server restore from it: `restore` starts that on a ticket. The server may go away
@@ -75,6 +88,7 @@ TanvoroResult fetch_new_file(TanvoroServerHandle *server, const char *filename, 
 template <class Restore>
 TanvoroResult restore_from(TanvoroServerHandle *server, const char *filename, const Steps &steps,
                            TanvoroNBTicket *caller, Restore restore) {
+    if (!filename) return TANVORO_RESULT_FILE_NOT_FOUND;
     constexpr std::string_view archive = "tmp/finalEncryptedZip";
     const std::string name = std::string(client_disk).append(archive);
     ServerFiles files(server);
@@ -93,10 +107,12 @@ TanvoroResult restore_from(TanvoroServerHandle *server, const char *filename, co
 
 TanvoroResult trpc_blocking_SYSCONF_saveConfiguration(TanvoroServerHandle *server_handle, const char *filename,
                                                       TanvoroNBTicket *nbticket) {
-    return fetch_new_file(server_handle, filename, {{.share = 69}, {.from = 70, .share = 29}}, nbticket,
-                          [&](char **name, TanvoroNBTicket *ticket) {
-                              return trpc_physical_SYSCONF_saveConfiguration(server_handle, name, ticket);
-                          });
+    return fetch_new_file(
+        server_handle, filename, {{.share = 69}, {.from = 70, .share = 29}}, nbticket,
+        [&](char **name, TanvoroNBTicket *ticket) {
+            return trpc_physical_SYSCONF_saveConfiguration(server_handle, name, ticket);
+        },
+        whole_name);
 }
 
 TanvoroResult trpc_blocking_SYSCONF_saveConfigByCategories(TanvoroServerHandle *server_handle,

@@ -260,6 +260,20 @@ TEST(DiscoveryAddresses, TellWhetherAHostIsThisComputer) {
     EXPECT_EQ(DISCOV_isHostLocal(nullptr, nullptr, nullptr), TANVORO_RESULT_PARAMETER_MAY_NOT_BE_NULL);
 }
 
+TEST(DiscoveryAddresses, NobodyHasToReadWhatIsSaidAboutThem) {
+    const auto say = [] {
+        int ends[2];
+        if (::pipe(ends) != 0) std::exit(1);
+        for (const int stream : {STDOUT_FILENO, STDERR_FILENO}) ::dup2(ends[1], stream);
+        for (const int end : ends) ::close(end);
+        DISCOV_isHostLocal("127.0.0.1", nullptr, nullptr);
+        read_targets("10.1", "");
+        read_probe_reply({}, "");
+        std::exit(0);
+    };
+    EXPECT_EXIT(say(), testing::ExitedWithCode(0), "");
+}
+
 TEST(DiscoverySettingsFile, MayHoldAnything) {
     const auto names = [](std::string_view text) {
         Texts names;

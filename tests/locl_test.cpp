@@ -299,6 +299,10 @@ TEST_F(LocalizedStrings, ALookUpThatNobodyAnswersFails) {
     EXPECT_EQ(values, nullptr);
     EXPECT_EQ(server.received().size(), 1u);
 
+    connection->timeout_seconds = 1;
+    EXPECT_EQ(look_up(session, keys), Texts{"TANVORO_RESULT_TIMEOUT"});
+    connection->timeout_seconds = 0;
+
     server.answer("LOCL_getStringWithContext", {.cut_before = true});
     EXPECT_EQ(look_up(session, keys), Texts{"TANVORO_RESULT_CONNECTION_FAILED"});
 }

@@ -2,6 +2,7 @@
 // from the printer that it is sent to.
 #include "kit.h"
 #include "platform/attribute_list.h"
+#include "platform/trace.h"
 #include "print_server/dev.h"
 #include "print_server/dl.h"
 
@@ -129,6 +130,20 @@ TEST_F(LogicalPrintersTest, AReadThatFailsOrComesBackEmptyIsNotWrittenBack) {
         EXPECT_EQ(text, nullptr);
     }
     EXPECT_EQ(calls("LP_setAttributes"), 0u);
+}
+
+TEST_F(LogicalPrintersTest, TheCallTraceShowsThatListsAreReleased) {
+    const LocalFolder local;
+    const auto releases = [&](const auto &call) {
+        const std::string trace = local.file("");
+        trpc_tanvoro_global_set_dumpfile(trace.c_str());
+        EXPECT_EQ(call(), TANVORO_RESULT_OK);
+        trpc_tanvoro_global_set_dumpfile(nullptr);
+        return contents(trace).find("freeTanvoroAttributes(") != std::string::npos;
+    };
+    EXPECT_TRUE(releases([&] { return LP_setAttribute(session, "print", "a", "b", nullptr); }));
+    auto *event = static_cast<TanvoroLpEvent *>(tanvoro_calloc(1, sizeof(TanvoroLpEvent)));
+    EXPECT_TRUE(releases([&] { return LP_freeTanvoroLpEvent(nullptr, event); }));
 }
 
 // ---- Selections

@@ -58,6 +58,16 @@ TEST_F(ConfigurationTest, WhatIsSavedRestoresToTheSame) {
     EXPECT_EQ(SERVER_saveConfiguration(connection, nullptr, nullptr), TANVORO_RESULT_BAD_PARAM);
 }
 
+TEST_F(ConfigurationTest, AnArchiveIsFetchedFromWhereTheServerHasIt) {
+    for (const char *name : {"/scsi0/a/tmp/b", "/scsi0/backup", "/not-scsi0/backup"}) {
+        files.put(name, name);
+        server.answer("SYSCONF_saveConfiguration", {.serve = outputs("server_file", std::string(name))});
+        EXPECT_EQ(SYSCONF_saveConfiguration(connection, file.c_str(), nullptr), TANVORO_RESULT_OK);
+        EXPECT_EQ(contents(file), name);
+        EXPECT_FALSE(files.exists(name));
+    }
+}
+
 TEST_F(ConfigurationTest, CategoriesHaveTheirStatuses) {
     const char *names[] = {"Color", "Weather"};
     const Statuses unknown = {TANVORO_SAVE_RESTORE_STATUS_OK, TANVORO_SAVE_RESTORE_STATUS_CAT_UNKNOWN};
@@ -88,6 +98,14 @@ TEST_F(ConfigurationTest, CategoriesHaveTheirStatuses) {
               TANVORO_RESULT_OK);
     EXPECT_EQ(taken_statuses(statuses, count), missing);
     EXPECT_EQ(configuration.settings().at("Color"), settings.at("Color"));
+
+    // A server that gives none.
+    server.answer("SYSCONF_restoreConfigByCategories", {.result = 0});
+    EXPECT_EQ(SYSCONF_restoreConfigByCategoriesEx(connection, names, &statuses, &count, kept.c_str(), nullptr),
+              TANVORO_RESULT_OK);
+    EXPECT_EQ(count, 0);
+    EXPECT_EQ(statuses, nullptr);
+    count = 2;
 
     server.forget();
     for (const char *name : {static_cast<const char *>(nullptr), "/scsi0/tmp/x", "/not-scsi0/x"})
@@ -130,7 +148,7 @@ TEST_F(ConfigurationTest, AFailureOfAnyStepIsOneOfTheCall) {
         {save, "SYSCONF_saveConfiguration", not_found},
         {save, "FT_openSession", refused, false},
         {save, "FT_read64", refused},
-        {save, "FT_delete", refused, false},
+        {save, "FT_delete", TANVORO_RESULT_OK, false}, // the program has its file
         {restore, "FT_openSession", not_found},
         {restore, "FT_write64", refused},
         {restore, "SYSCONF_restoreConfiguration", refused},
@@ -154,6 +172,7 @@ TEST_F(ConfigurationTest, AFailureOfAnyStepIsOneOfTheCall) {
         for (const std::string &name : left()) files.remove("/not-scsi0/" + name);
         store(file, configuration.archive());
     }
+    EXPECT_EQ(SYSCONF_restoreConfiguration(connection, nullptr, nullptr), not_found);
     // A server that names no folder, and a caller who gives up.
     server.answer("FT_mktmpdir", {.result = 0, .times = 2});
     EXPECT_EQ(server_save(), TANVORO_RESULT_SYSTEM_ERROR);

@@ -2,8 +2,7 @@
 
 #include "api/shared/text.h"
 #include "platform/system.h"
-
-#include <cstdio>
+#include "platform/trace.h"
 
 namespace tanvoro {
 
@@ -48,7 +47,7 @@ std::optional<uint32_t> broadcast_address(const std::vector<long long> &numbers)
 }
 
 std::nullopt_t invalid(const char *what, const char *text) {
-    std::fprintf(stderr, "ERROR: %s: %s is invalid\n", what, text);
+    tanvoro_print_error("ERROR: %s: %s is invalid\n", what, text);
     return std::nullopt;
 }
 

@@ -2,9 +2,8 @@
 #include "bodies/discov.h"
 #include "api/discov/addresses.h"
 #include "api/discov/search.h"
-#include "api/shared/memory.h"
-
-#include <cstdio>
+#include "api/shared/traced_attributes.h"
+#include "platform/trace.h"
 
 namespace tanvoro {
 
@@ -87,8 +86,18 @@ trpc_blocking_DISCOV_getKyrelListExCallback(int32_t timeout_seconds, const char 
 
 TanvoroResult trpc_blocking_DISCOV_isHostLocal(const char *host, int32_t *flag, TanvoroNBTicket *) {
     if (!host) return TANVORO_RESULT_PARAMETER_MAY_NOT_BE_NULL;
-    std::printf("%s\n", host);
+    tanvoro_core_append_to_dumpfile("-", std::string(host) + '\n'); // to standard output
     if (flag) *flag = is_local_host(host);
+    return TANVORO_RESULT_OK;
+}
+
+TanvoroResult trpc_blocking_DISCOV_freeDiscoveredKyrelEx(TanvoroDiscoveredKyrelEx *kyrel, TanvoroNBTicket *) {
+    return free_with_attributes(kyrel);
+}
+
+TanvoroResult trpc_blocking_DISCOV_freeDiscoveredKyrelExList(TanvoroDiscoveredKyrelEx **kyrels, int32_t num_kyrels,
+                                                             TanvoroNBTicket *) {
+    for (int32_t i = 0; kyrels && i < num_kyrels; ++i) free_with_attributes(kyrels[i]);
     return TANVORO_RESULT_OK;
 }
 

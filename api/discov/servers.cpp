@@ -5,9 +5,9 @@
 #include "api/shared/text.h"
 #include "bodies/discov.h"
 #include "platform/files.h"
+#include "platform/trace.h"
 
 #include <algorithm>
-#include <cstdio>
 #include <optional>
 
 namespace tanvoro {
@@ -86,8 +86,8 @@ ServerRecord read_probe_reply(std::span<const uint8_t> bytes, const std::string 
     ReplyFields fields(bytes);
     const uint32_t length = fields.number().value_or(0);
     if (length != bytes.size()) {
-        std::fprintf(stderr, "ERROR: packet sizes do not match: %d != %d\n", static_cast<int32_t>(length),
-                     static_cast<int32_t>(bytes.size()));
+        tanvoro_print_error("ERROR: packet sizes do not match: %d != %d\n", static_cast<int32_t>(length),
+                            static_cast<int32_t>(bytes.size()));
         return nullptr;
     }
     fields.number(); // reserved

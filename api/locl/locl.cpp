@@ -36,6 +36,7 @@ TanvoroResult ask_server(TanvoroSessionHandle *handle, const char *context, cons
 bool is_unanswered(TanvoroResult result) noexcept {
     switch (result) {
     case TANVORO_RESULT_CONNECTION_FAILED:
+    case TANVORO_RESULT_TIMEOUT:
     case TANVORO_RESULT_PROTOCOL_ERROR:
     case TANVORO_RESULT_INVALID_HANDLE:
     case TANVORO_RESULT_OUT_OF_MEMORY:

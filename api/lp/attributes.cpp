@@ -48,8 +48,7 @@ const TanvoroAttributes *unless_empty(const TanvoroAttributes *list) noexcept {
     return std::ranges::empty(entries(list)) ? nullptr : list;
 }
 
-TanvoroResult read_printer(TanvoroSessionHandle *session, const char *name,
-                           RecordOwner<TanvoroAttributes> &printer) {
+TanvoroResult read_printer(TanvoroSessionHandle *session, const char *name, TracedAttributes &printer) {
     TanvoroAttributes *attributes = nullptr;
     const TanvoroResult result = trpc_blocking_LP_getAttributes(session, name, &attributes, nullptr);
     printer.reset(attributes);

@@ -3,8 +3,8 @@
 // the empty one too.
 #pragma once
 
+#include "api/shared/traced_attributes.h"
 #include "platform/attribute_list.h"
-#include "platform/owner.h"
 
 #include <memory>
 #include <optional>
@@ -45,7 +45,6 @@ const TanvoroAttributes *unless_empty(const TanvoroAttributes *list) noexcept;
 
 /// Reads all attributes of a printer. An answer without them is a failure: whoever wrote it back would wipe the
 /// printer's settings.
-TanvoroResult read_printer(TanvoroSessionHandle *session, const char *name,
-                           RecordOwner<TanvoroAttributes> &printer);
+TanvoroResult read_printer(TanvoroSessionHandle *session, const char *name, TracedAttributes &printer);
 
 } // namespace tanvoro

@@ -65,8 +65,9 @@ TanvoroResult follow(TanvoroSessionHandle *session, TanvoroNBTicket *ticket,
         return !exists ||
                (fetched(LP_getAttributes(session, event.lp_name, &event.attributes, nullptr)) && event.attributes);
     };
-    return follow_events<TanvoroLpEvent>(session->server_handle, ticket, callback,
-                                         {.codes = {message_logical_printer}, .read = read});
+    return follow_events<TanvoroLpEvent>(
+        session->server_handle, ticket, callback,
+        {.codes = {message_logical_printer}, .read = read, .release = release_attributes<TanvoroLpEvent>});
 }
 
 } // namespace
@@ -76,7 +77,7 @@ TanvoroResult follow(TanvoroSessionHandle *session, TanvoroNBTicket *ticket,
 TanvoroResult trpc_blocking_LP_getAttribute(TanvoroSessionHandle *handle, const char *lpName, const char *key,
                                             char **value, TanvoroNBTicket *) {
     if (!lpName || !key) return TANVORO_RESULT_PARAMETER_MAY_NOT_BE_NULL;
-    RecordOwner<TanvoroAttributes> printer;
+    TracedAttributes printer;
     const TanvoroResult result = read_printer(handle, lpName, printer);
     if (result != TANVORO_RESULT_OK) return result;
     const std::optional<Attribute> attribute = find_attribute(printer.get(), key, Twin::Last);
@@ -88,7 +89,7 @@ TanvoroResult trpc_blocking_LP_getAttribute(TanvoroSessionHandle *handle, const 
 TanvoroResult trpc_blocking_LP_setAttribute(TanvoroSessionHandle *handle, const char *lpName, const char *key,
                                             const char *value, TanvoroNBTicket *) {
     if (!lpName || !key) return TANVORO_RESULT_PARAMETER_MAY_NOT_BE_NULL;
-    RecordOwner<TanvoroAttributes> printer;
+    TracedAttributes printer;
     const TanvoroResult result = read_printer(handle, lpName, printer);
     if (result != TANVORO_RESULT_OK) return result;
     std::optional<Attribute> attribute = find_attribute(printer.get(), key, Twin::First);
@@ -117,9 +118,10 @@ TanvoroResult trpc_blocking_LP_getLogicalPrinterListWithSelectedAttributes(Tanvo
     part_names.texts = new_array<char *>(static_cast<size_t>(count));
     if (!parts.records || !part_names.texts) return TANVORO_RESULT_OUT_OF_MEMORY;
     for (int32_t i = 0; i < count; i++) {
-        if (!matches(printers[i], selected_attributes)) continue;
+        const TracedAttributes printer(std::exchange(printers.records[i], nullptr));
+        if (!matches(printer.get(), selected_attributes)) continue;
         const int32_t place = matching++;
-        parts.records[place] = selected_part(printers[i], selected_attributes).release();
+        parts.records[place] = selected_part(printer.get(), selected_attributes).release();
         part_names.texts[place] = copy_text(printer_names[i]);
     }
     if (matching == 0) return TANVORO_RESULT_ITEM_NOT_FOUND;
@@ -140,6 +142,10 @@ TanvoroResult trpc_blocking_LP_getEventsEx(TanvoroSessionHandle *handle,
                                            void(MSWSTDCALL *callback)(TanvoroLpEvent *, void *), void *local_state,
                                            TanvoroNBTicket *nbticket) {
     return follow(handle, nbticket, {callback, local_state});
+}
+
+TanvoroResult trpc_blocking_LP_freeTanvoroLpEvent(TanvoroServerHandle *, TanvoroLpEvent *ev) {
+    return free_with_attributes(ev);
 }
 
 } // namespace tanvoro

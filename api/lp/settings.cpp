@@ -139,7 +139,7 @@ TanvoroResult trpc_blocking_LP_retrieveLogicalPrinter(
     uint8_t *virtualPrinter_active, TanvoroInitialAction *virtualPrinter_action, uint8_t *preset_type,
     uint8_t *preset_active, char **description, TanvoroAttributes **processing_instructions, TanvoroNBTicket *) {
     if (!lpname) return TANVORO_RESULT_PARAMETER_MAY_NOT_BE_NULL;
-    RecordOwner<TanvoroAttributes> printer;
+    TracedAttributes printer;
     const TanvoroResult result = read_printer(handle, lpname, printer);
     if (result != TANVORO_RESULT_OK) return result;
 
