@@ -124,7 +124,7 @@ public:
     void compare(const Setting &setting, const std::string &what, double least, const char *confirm,
                  Library library, Baseline baseline) {
         const Exchange confirmation = call(confirm);
-        double library_work = 0, baseline_work = 0;
+        std::vector<double> library_work, baseline_work;
         const Comparison times = bench::compare(
             setting.quick ? 4 : 12,
             [&] {
@@ -132,7 +132,7 @@ public:
                 const Stopwatch watch;
                 library();
                 const double seconds = watch.seconds();
-                library_work += processor_seconds() - before;
+                library_work.push_back(processor_seconds() - before);
                 return seconds;
             },
             [&] {
@@ -141,11 +141,12 @@ public:
                 baseline();
                 socket_.exchange(confirmation);
                 const double seconds = watch.seconds();
-                baseline_work += processor_seconds() - before;
+                baseline_work.push_back(processor_seconds() - before);
                 return seconds;
             });
         print_at_least("Throughput of " + what + ", against a bare loop", 1 / times.ratio(), least);
-        print_at_most("Processor time of it, against the bare loop", library_work / baseline_work, 1.4);
+        print_at_most("Processor time of it, against the bare loop",
+                      lower_quartile(library_work) / lower_quartile(baseline_work), 1.4);
         const ExtraMemory memory; // whose preparations would slow the next transfer down
         library();
         print_at_most("Extra memory of it, in MiB", memory.peak() / 1024, 8);
