@@ -33,17 +33,6 @@ bool is_down(const TanvoroServerHandle *server) noexcept {
     return read_shared(server->uid) <= 0 || (extension && extension->fubar != 0);
 }
 
-/// Whether a connect keeps the connection alive.
-bool comes_back(const TanvoroServerHandle *server) noexcept {
-    const TanvoroServerHandleExtension *extension = tanvoro_get_tshx(server);
-    return extension && extension->auto_reconnect_ticket.load();
-}
-
-/// And whether it can do so while the calling thread waits.
-bool reconnects(const TanvoroServerHandle *server) noexcept {
-    return comes_back(server) && !called_by_connect(tanvoro_get_tshx(server));
-}
-
 // ---- Repeating a call on a connection that comes back by itself
 
 /// Whether the work that runs on this thread may be started again. Work that must not run twice takes the work that

@@ -188,6 +188,15 @@ bool called_by_connect(const TanvoroServerHandleExtension *extension) noexcept {
     return nb_calls_back(&connect);
 }
 
+bool comes_back(const TanvoroServerHandle *handle) noexcept {
+    const TanvoroServerHandleExtension *extension = tanvoro_get_tshx(handle);
+    return extension && extension->auto_reconnect_ticket.load();
+}
+
+bool reconnects(const TanvoroServerHandle *handle) noexcept {
+    return comes_back(handle) && !called_by_connect(tanvoro_get_tshx(handle));
+}
+
 // ---- Copies
 
 namespace {

@@ -206,12 +206,6 @@ Verdict look_for_end_of_rip(const char *job_id, const TanvoroJobEvent &event) {
 
 // ---- A new rip
 
-/// Whether a connection that breaks is renewed while the calling thread waits.
-bool comes_back(const TanvoroServerHandle *server) noexcept {
-    const TanvoroServerHandleExtension *extension = tanvoro_get_tshx(server);
-    return extension && extension->auto_reconnect_ticket.load() && !called_by_connect(extension);
-}
-
 /// Waits until the server has spooled a recalled job again, as long as the connection's time limit allows. Without
 /// one, a job that has gone ends the wait within a second, and a server that does not tell the status for another
 /// reason gets half a minute: it may be busy with that very job.
@@ -226,7 +220,7 @@ TanvoroResult wait_until_spooled(TanvoroSessionHandle *session, const char *job_
             trpc_blocking_JOBM_getJobAttribute(session, job_id, "status", &status.value, nullptr);
         if (equal(status.value, "done spooling")) return TANVORO_RESULT_OK;
         const bool lost = result == TANVORO_RESULT_CONNECTION_FAILED;
-        if (lost && !comes_back(session->server_handle)) return result;
+        if (lost && !reconnects(session->server_handle)) return result;
         failures = lost || result == TANVORO_RESULT_OK ? 0 : failures + 1;
         const int32_t seconds = result == TANVORO_RESULT_JOB_NOT_FOUND ? 1 : patience;
         if (limit <= 0 && failures > pauses_per_second * seconds) return result;

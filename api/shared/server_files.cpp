@@ -18,11 +18,8 @@ void await_connection(const TanvoroServerHandle *server) noexcept {
     constexpr uint32_t pause = 250; // milliseconds
     constexpr int pauses = 40;
     const TanvoroServerHandleExtension *extension = tanvoro_get_tshx(server);
-    const auto comes_back = [&] {
-        return extension && extension->fubar != connection_up && extension->auto_reconnect_ticket.load() &&
-               !called_by_connect(extension);
-    };
-    for (int i = 0; i < pauses && comes_back(); i++) Sleep(pause);
+    const auto is_down = [&] { return extension && extension->fubar != connection_up; };
+    for (int i = 0; i < pauses && is_down() && reconnects(server); i++) Sleep(pause);
 }
 
 } // namespace
