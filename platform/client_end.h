@@ -5,7 +5,7 @@
 #include "platform/fingerprints.h"
 #include "platform/greeting.h"
 #include "platform/link.h"
-#include "platform/messages.h"
+#include "platform/channel.h"
 
 namespace tanvoro {
 

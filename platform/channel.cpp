@@ -1,4 +1,4 @@
-#include "platform/messages.h"
+#include "platform/channel.h"
 
 #include "platform/clock.h"
 #include "platform/thread.h"
