@@ -25,6 +25,7 @@ public:
     InnerCall &operator=(const InnerCall &) = delete;
 
     TanvoroResult run(const std::function<TanvoroResult(TanvoroNBTicket *)> &start, int32_t seconds) {
+        if (nb_is_canceled(caller_)) return TANVORO_RESULT_CANCELED; // the server would do what nobody wants
         if (const TanvoroResult started = start(&ticket_); started != TANVORO_RESULT_OK) return started;
         running_ = true;
         bool late = false;

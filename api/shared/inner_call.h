@@ -38,9 +38,10 @@ private:
 };
 
 /// Starts the call, waits for its end and returns its result: that of the start when it did not begin, and
-/// TANVORO_RESULT_CANCELED when the caller's ticket is canceled. Without a ticket of the caller's, nobody sees the
-/// progress, and the ticket that the calling thread works for can be canceled. A call that takes longer than
-/// `seconds` is canceled too, with the result TANVORO_RESULT_TIMEOUT; 0 or less: none does.
+/// TANVORO_RESULT_CANCELED when the caller's ticket is canceled; after a cancel it starts nothing. Without a ticket
+/// of the caller's, nobody sees the progress, and the ticket that the calling thread works for can be canceled. A
+/// call that takes longer than `seconds` is canceled too, with the result TANVORO_RESULT_TIMEOUT; 0 or less: none
+/// does.
 TanvoroResult run_inner_call(TanvoroNBTicket *caller, const StepProgress &progress,
                              const std::function<TanvoroResult(TanvoroNBTicket *ticket)> &start,
                              int32_t seconds = 0);

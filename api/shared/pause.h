@@ -1,6 +1,7 @@
-// Pauses that end early when the work is not wanted any more.
+// Pauses that end early: when the work is not wanted any more, or when the connection is back.
 #pragma once
 
+#include "platform/handle.h"
 #include "platform/ticket.h"
 
 #include <algorithm>
@@ -16,6 +17,16 @@ inline bool pause(const TanvoroNBTicket *ticket, Milliseconds time) noexcept {
         time -= step;
     }
     return false;
+}
+
+/// Waits for a connection that is just being renewed, though not for long: calls on it are refused meanwhile. For
+/// work that tidies up, also after a cancel.
+inline void await_connection(const TanvoroServerHandle *server) noexcept {
+    constexpr uint32_t step = 250; // milliseconds
+    constexpr int steps = 40;
+    const TanvoroServerHandleExtension *extension = tanvoro_get_tshx(server);
+    const auto is_down = [&] { return extension && extension->fubar != connection_up; };
+    for (int i = 0; i < steps && is_down() && reconnects(server); i++) Sleep(step);
 }
 
 } // namespace tanvoro

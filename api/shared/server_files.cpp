@@ -1,8 +1,7 @@
 #include "api/shared/server_files.h"
 
 #include "api/shared/newer_call.h"
-#include "platform/clock.h"
-#include "platform/handle.h"
+#include "api/shared/pause.h"
 
 namespace tanvoro {
 
@@ -11,15 +10,6 @@ namespace {
 /// The folder is removed with all that it holds, so it must not be the root.
 bool names_folder(const char *name) noexcept {
     return name && std::string_view(name).find_first_not_of("/\\") != std::string_view::npos;
-}
-
-/// Waits for a connection that is just being renewed, though not for long: new calls on it are refused meanwhile.
-void await_connection(const TanvoroServerHandle *server) noexcept {
-    constexpr uint32_t pause = 250; // milliseconds
-    constexpr int pauses = 40;
-    const TanvoroServerHandleExtension *extension = tanvoro_get_tshx(server);
-    const auto is_down = [&] { return extension && extension->fubar != connection_up; };
-    for (int i = 0; i < pauses && is_down() && reconnects(server); i++) Sleep(pause);
 }
 
 } // namespace
