@@ -96,6 +96,7 @@ struct Question {
                 .idle_timeout_seconds = extension ? extension->idle_timeout_secs.load() : 0,
                 .one_way = procedure.one_way,
                 .sealed = request.secret,
+                .names = procedure.names,
                 .fingerprint = fingerprint,
                 .ticket = ticket};
     }
@@ -125,6 +126,7 @@ Outcome call_remote(const Function &function, const Slot *arguments) {
     size_t landed = 0;
     call.landed = &landed;
     if (function.once) do_not_repeat();
+    if (function.sent_once) do_not_send_again();
     Buffer reply;
     const int32_t status = trpc_call(read_shared(server->uid), call, reply);
     return end_attempt(function, arguments, server, status, reply, call.landing.room.first(landed));

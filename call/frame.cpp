@@ -7,6 +7,7 @@
 #include "platform/ticket.h"
 
 #include <algorithm>
+#include <array>
 #include <memory>
 #include <new>
 #include <optional>
@@ -17,7 +18,7 @@ namespace tanvoro {
 
 namespace {
 
-constexpr uint32_t retry_pause = 2000; // milliseconds
+constexpr Milliseconds retry_pause(2000);
 
 Slot failure(const Function &function, TanvoroResult result) noexcept {
     const bool number = function.returns == Returns::Result || function.returns == Returns::Int32;
@@ -36,7 +37,7 @@ bool is_down(const TanvoroServerHandle *server) noexcept {
 // ---- Repeating a call on a connection that comes back by itself
 
 /// Whether the work that runs on this thread may be started again. Work that must not run twice takes the work that
-/// called it along: that would run it again.
+/// called it along: that would run it again. A request that must not go out twice only ends the call that sent it.
 class Repetition {
 public:
     Repetition() noexcept : outer_(std::exchange(innermost_, this)) {}
@@ -47,9 +48,12 @@ public:
     Repetition(const Repetition &) = delete;
     Repetition &operator=(const Repetition &) = delete;
 
-    bool allowed() const noexcept { return allowed_; }
+    bool allowed() const noexcept { return allowed_ && !sent_; }
     static void forbid() noexcept {
         if (innermost_) innermost_->allowed_ = false;
+    }
+    static void forbid_this_call() noexcept {
+        if (innermost_) innermost_->sent_ = true;
     }
 
 private:
@@ -57,6 +61,7 @@ private:
 
     Repetition *outer_;
     bool allowed_ = true;
+    bool sent_ = false;
 };
 
 thread_local Repetition *Repetition::innermost_ = nullptr;
@@ -82,6 +87,37 @@ private:
     std::vector<std::pair<int32_t *, int32_t>> kept_;
 };
 
+// ---- Canceled calls
+
+/// Whether the server has made something for the call that somebody has to take back.
+bool has_made_something(const Function &function, const Outcome &outcome) noexcept {
+    return function.undone_by && outcome.written && outcome.value.i32 == TANVORO_RESULT_OK;
+}
+
+/// Closes the session that the call has opened, or removes what its answer names.
+void take_back(const Function &function, const Slot *arguments) noexcept {
+    const Function &undoing = *function.undone_by;
+    std::array<Slot, 3> block{}; // a session, perhaps a name, and no ticket
+    for (size_t i = 0; i < function.parameters.size(); i++) {
+        const Field &parameter = function.parameters[i];
+        if (parameter.type == Type::Session) block[0] = arguments[i];
+        if (parameter.type == Type::Text && parameter.direction == Direction::Out && undoing.parameters.size() == 3)
+            if (const void *name = arguments[i].pointer) block[1] = slot(*static_cast<char *const *>(name));
+    }
+    call(undoing, block.data());
+}
+
+/// What a call gives whose ticket has been canceled, though it was answered.
+Outcome canceled(const Function &function, const Slot *arguments, const Outcome &outcome) noexcept {
+    if (has_made_something(function, outcome)) take_back(function, arguments);
+    if (outcome.written) clear_outputs(function.parameters, arguments);
+    const auto count = function.answer >= 0 ? argument<int32_t *>(arguments[function.answer]) : nullptr;
+    if (count) *count = TANVORO_RESULT_CANCELED;
+    return {slot(TANVORO_RESULT_CANCELED), outcome.written};
+}
+
+// ---- The work
+
 /// A first attempt that was made without a thread.
 struct First {
     Moment start;
@@ -98,6 +134,7 @@ Outcome work(const Function &function, const Slot *arguments, bool own_ticket, s
     const Moment start = first ? first->start : clock_now();
     const Repetition repetition;
     if (first && function.once) do_not_repeat();
+    if (first && function.sent_once) do_not_send_again();
     const Counts counts = first                ? first->counts
                           : reconnects(server) ? Counts(function.parameters, arguments)
                                                : Counts();
@@ -109,15 +146,15 @@ Outcome work(const Function &function, const Slot *arguments, bool own_ticket, s
                           : server && is_down(server) ? failed(function, TANVORO_RESULT_CONNECTION_FAILED)
                                                       : attempt(function, arguments);
         if (once) return outcome;
-        if (!own_ticket && nb_is_canceled(ticket)) outcome.value = slot(TANVORO_RESULT_CANCELED);
+        if (!own_ticket && nb_is_canceled(ticket)) return canceled(function, arguments, outcome);
         // The limit counts whole seconds: an attempt right at it, a little late after its pauses, is not the last.
         const auto late = [&] {
             return limit > 0 && std::chrono::floor<std::chrono::seconds>(clock_now() - start).count() > limit;
         };
         if (outcome.value.i32 != TANVORO_RESULT_CONNECTION_FAILED || !repeats || late() || !repetition.allowed())
             return outcome;
-        if (nb_is_canceled(ticket)) return failed(function, TANVORO_RESULT_CANCELED); // or one that it works for
-        Sleep(retry_pause);
+        // Canceled may also be a ticket that this one works for.
+        if (!pause(ticket, retry_pause)) return failed(function, TANVORO_RESULT_CANCELED);
         counts.restore();
     }
 }
@@ -214,12 +251,15 @@ struct Detached : StartedCall {
 
 private:
     void end(const Outcome &outcome) noexcept {
-        const bool canceled = job.function.returns == Returns::Result && nb_is_canceled(&ticket);
-        const int32_t result = canceled ? TANVORO_RESULT_CANCELED : outcome.value.i32;
-        if (result != TANVORO_RESULT_CONNECTION_FAILED || !job.first || !comes_back(ticket.server_handle))
-            return finish(result);
-        job.first->outcome = outcome;
-        go_on(result); // which may repeat the call
+        const bool is_canceled = job.function.returns == Returns::Result && nb_is_canceled(&ticket);
+        const bool is_lost =
+            outcome.value.i32 == TANVORO_RESULT_CONNECTION_FAILED && comes_back(ticket.server_handle);
+        // What was made is taken back with another call, and a lost call may be repeated: both wait.
+        if (job.first && (is_canceled ? has_made_something(job.function, outcome) : is_lost)) {
+            job.first->outcome = outcome;
+            return go_on(outcome.value.i32);
+        }
+        finish((is_canceled ? canceled(job.function, job.arguments, outcome) : outcome).value.i32);
     }
     /// Leaves the call to a worker, or ends it when there is none.
     void go_on(int32_t otherwise) noexcept {
@@ -404,6 +444,10 @@ Slot call(const Function &function, Slot *arguments) noexcept {
 
 void do_not_repeat() noexcept {
     Repetition::forbid();
+}
+
+void do_not_send_again() noexcept {
+    Repetition::forbid_this_call();
 }
 
 TanvoroResult result_of_exception() noexcept {

@@ -31,7 +31,13 @@ struct Function {
     uint8_t connection = 0;   // the parameter that is the server handle, or whose session has it
     bool exported = true;     // false: the remote form behind a hand-written function
     int8_t answer = -1;       // position of the count that gets a failure too, also when the call is refused
-    bool once = false;        // the request must not go out twice: it adds data, or deletes what was added since
+
+    // What is not repeated on a renewed connection: the request must not go out twice, because the server may have
+    // done what it asks for, and somebody else may have acted since.
+    bool once = false;      // nor may the work that makes the call begin anew
+    bool sent_once = false; // the work that makes the call may
+
+    const Function *undone_by = nullptr; // takes back what a canceled call has made: closes the session ...
 
     const Procedure *procedure = nullptr; // remote functions
     Body body = nullptr;                  // hand-written functions
@@ -86,5 +92,7 @@ private:
 /// connection fails then, the frame returns that instead of running the body again after a reconnect. The same
 /// holds for a body that has called this one without a ticket.
 void do_not_repeat() noexcept;
+/// The same for the innermost call alone: the work that makes it may begin anew.
+void do_not_send_again() noexcept;
 
 } // namespace tanvoro

@@ -17,6 +17,9 @@ std::chrono::seconds silence_of(int32_t idle_timeout_seconds) noexcept {
     return idle_timeout_seconds > 0 ? std::chrono::seconds(idle_timeout_seconds) : default_silence;
 }
 
+/// How long a canceled call waits for an answer that names something: nobody else could find that on the server.
+constexpr std::chrono::seconds patience_for_names{10};
+
 constexpr int32_t sleeping = 1;
 constexpr int32_t awake = 2;
 
@@ -29,6 +32,7 @@ struct ClientEnd::Call : Link::Seat {
     uint32_t id = 0;      // of the answer that it waits for, 0 for none
     std::atomic<bool> answered{false};
     bool canceled = false;
+    bool names = false; // a cancel does not end it, but leaves it only a moment; it has none left then
     int32_t status = 0;
     Buffer reply;
     size_t landed = 0;       // bytes of the reply that lie where it could land
@@ -79,6 +83,7 @@ ClientEnd::Call &ClientEnd::sit(Milliseconds silence, bool answered) {
     call.take();
     call.end = this;
     call.canceled = false;
+    call.names = false;
     call.silence = silence;
     call.since = clock_now();
     call.landing = {};
@@ -162,6 +167,7 @@ int32_t ClientEnd::call(const RemoteCall &call, Buffer &reply) {
     if (body.size() > request_max) return codec_undecodable;
     Sitting place(*this, silence_of(call.idle_timeout_seconds), !call.one_way);
     CancelHook hook(call.ticket ? call.ticket->ticket_id : -1, cancel_waiting, place.call);
+    place.call->names = call.names;
     place.call->landing.before = call.landing.before;
     place.call->landing.room = call.landing.room;
     Exchange exchange{body,          moment_after(call.timeout_seconds),
@@ -185,6 +191,7 @@ int32_t ClientEnd::start(const RemoteCall &call, StartedCall &started) {
     Call &own = *place.call;
     const uint32_t id = own.id;
     own.ticket_id = ticket_id;
+    own.names = call.names;
     own.limit = moment_after(call.timeout_seconds);
     {
         std::lock_guard lock(mutex_);
@@ -214,10 +221,12 @@ void ClientEnd::attend(uint32_t id) noexcept {
     Call *call = find(id);
     if (!call || !call->alone()) return;
     call->attended = true;
+    call->done = false;
     --unattended_;
+    const Moment limit = call->limit;
     lock.unlock();
     try {
-        wait(*call, call->limit);
+        wait(*call, limit);
     } catch (const std::bad_alloc &) { // then others read
     }
     part(*call);
@@ -257,6 +266,20 @@ void ClientEnd::cancel(uint32_t id) noexcept {
     std::unique_lock lock(mutex_);
     Call *call = find(id);
     if (!call || !call->started) return;
+    if (std::exchange(call->names, false)) {
+        const Moment limit = call->limit = std::min(call->limit, clock_now() + patience_for_names);
+        try {
+            if (call->attended)
+                interrupt(lock, *call);
+            else
+                lock.unlock();
+            return look_at(limit);
+        } catch (const std::bad_alloc &) { // then nobody would look after it
+            lock.lock();
+            call = find(id);
+            if (!call) return;
+        }
+    }
     call->canceled = true;
     if (call->attended) return interrupt(lock, *call);
     forget(*call);
@@ -267,7 +290,10 @@ void ClientEnd::cancel(uint32_t id) noexcept {
 
 /// Has the event loop look after a started call in time.
 void ClientEnd::look_after(const Call &call) {
-    const Moment first = std::min(call.limit, call.since + call.silence);
+    look_at(std::min(call.limit, call.since + call.silence));
+}
+
+void ClientEnd::look_at(Moment first) {
     std::lock_guard lock(mutex_);
     if (next_look_ <= first) return;
     EventLoop::instance().look_at(weak_from_this(), first); // or there is no memory for that
@@ -385,13 +411,21 @@ int32_t ClientEnd::make(const Exchange &exchange, Call &call, FrameStart &start)
         std::lock_guard lock(mutex_); // after a cancel some of the frame may still be here
         return call.canceled ? call_canceled : 0;
     }
+    Moment end = exchange.end;
+    bool canceled = false;
     for (;;) {
-        if (sent == Sent::Yes) wait(call, exchange.end);
+        if (sent == Sent::Yes) wait(call, end);
         if (call.answered) return call.status;
         std::unique_lock lock(mutex_);
         if (call.answered) continue;
+        if (call.canceled && sent == Sent::Yes && !lost() && std::exchange(call.names, false)) {
+            canceled = true;
+            call.canceled = call.done = false;
+            end = std::min(end, clock_now() + patience_for_names);
+            continue;
+        }
         if (!call.progressed || call.canceled) {
-            int32_t failure = failure_of(call);
+            int32_t failure = canceled && !lost() ? call_canceled : failure_of(call);
             uint32_t id = call.id;
             forget(call);
             lock.unlock();

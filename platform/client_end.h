@@ -1,11 +1,11 @@
 // The client's end of one connection: remote calls, and what the server sends between their replies.
 #pragma once
 
+#include "platform/channel.h"
 #include "platform/connection.h"
 #include "platform/fingerprints.h"
 #include "platform/greeting.h"
 #include "platform/link.h"
-#include "platform/channel.h"
 
 namespace tanvoro {
 
@@ -80,6 +80,7 @@ private:
     void part(Call &call) noexcept;
     void conclude(Call &call, int32_t status) noexcept;
     void look_after(const Call &call);
+    void look_at(Moment moment);
     int32_t make(const Exchange &exchange, Call &call, FrameStart &start);
     int32_t secure(Call &call, Moment end);
     int32_t shake_hands(Call &call, Moment end);

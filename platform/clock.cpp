@@ -69,9 +69,8 @@ void Sleep(uint32_t milliseconds) noexcept {
     std::mutex mutex;
     std::condition_variable nothing;
     std::unique_lock lock(mutex);
-    ++sleepers;
+    const Sleeper sleeper;
     wait_until(nothing, lock, end, [] { return false; });
-    --sleepers;
 }
 
 int clock_poll_time(Moment end) noexcept {
@@ -98,6 +97,14 @@ void clock_set_speed(double speed) noexcept {
 void clock_advance(Milliseconds time) noexcept {
     const std::lock_guard lock(control().mutex);
     control().change(time, control().speed);
+}
+
+Sleeper::Sleeper() noexcept {
+    ++sleepers;
+}
+
+Sleeper::~Sleeper() {
+    --sleepers;
 }
 
 int clock_sleepers() noexcept {

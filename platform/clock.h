@@ -44,8 +44,16 @@ TANVORO_CORE_API int clock_poll_time(Moment end) noexcept;
 TANVORO_CORE_API void clock_set_speed(double speed) noexcept;
 /// Moves the clock on at once and wakes whoever waits for a moment that has come.
 TANVORO_CORE_API void clock_advance(Milliseconds time) noexcept;
-/// The number of threads that are in Sleep.
+/// The number of threads that pause.
 TANVORO_CORE_API int clock_sleepers() noexcept;
+/// Counts the calling thread among them while it lives.
+class TANVORO_CORE_API Sleeper {
+public:
+    Sleeper() noexcept;
+    ~Sleeper();
+    Sleeper(const Sleeper &) = delete;
+    Sleeper &operator=(const Sleeper &) = delete;
+};
 
 // ------------------------------------------------------------------------------------------------------------
 

@@ -259,6 +259,40 @@ int32_t trpc_client_trpc_sscanf(std::span<const uint8_t> reply, const Procedure 
     return 0;
 }
 
+void clear_outputs(Fields parameters, const Slot *arguments) noexcept {
+    const auto counts_lasting = [&](size_t index) {
+        return std::ranges::any_of(parameters, [&](const Field &array) {
+            return array.lasting && array.count == static_cast<int>(index);
+        });
+    };
+    // Counts go last, because the arrays are released with them.
+    for (const bool numbers : {false, true})
+        for (size_t i = 0; i < parameters.size(); ++i) {
+            const Field &parameter = parameters[i];
+            void *const to = arguments[i].pointer;
+            const bool is_number = parameter.form == Form::Value && flat(parameter);
+            if (!is_output(parameter) || parameter.lasting || !to || is_number != numbers || counts_lasting(i))
+                continue;
+            const int32_t count = count_of(parameter, parameters, arguments);
+            if (parameter.type == Type::Session)
+                *static_cast<TanvoroSessionHandle *>(to) = {};
+            else if (is_number)
+                std::memset(to, 0, size_of(parameter.type));
+            else if (waits(parameter))
+                std::memset(to, 0, std::max(count, 0) * element_size(parameter));
+            else if (fills_buffer(parameter) && parameter.form == Form::Value)
+                *static_cast<char *>(to) = '\0';
+            else if (fills_buffer(parameter))
+                for (char *text : std::span(static_cast<char **>(to), std::max(count, 0))) {
+                    if (text) *text = '\0';
+                }
+            else if (parameter.indirect)
+                release_value(parameter, to, count);
+            else
+                clear_record(*parameter.record, to);
+        }
+}
+
 Landing landing_of(const Procedure &procedure, const Slot *arguments) noexcept {
     const Fields parameters = procedure.parameters;
     Landing landing{.before = procedure.answer != Answer::None ? sizeof(int32_t) : 0};

@@ -59,6 +59,10 @@ struct Landing {
 /// What has arrived there is `landed` for trpc_client_trpc_sscanf; it stays when the rest does not fit.
 TANVORO_CORE_API Landing landing_of(const Procedure &procedure, const Slot *arguments) noexcept;
 
+/// Releases what a call has stored in its outputs and leaves NULL, 0 or an empty text there, except in those that a
+/// canceled call hands out too, with their counts.
+TANVORO_CORE_API void clear_outputs(Fields parameters, const Slot *arguments) noexcept;
+
 // The server's end, and input snapshots: arguments that the engine makes itself.
 
 /// The arguments of a call in memory of its own. At the server's end: the inputs as they were packed, and room for

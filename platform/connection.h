@@ -47,6 +47,7 @@ struct RemoteCall {
     int32_t idle_timeout_seconds = 0; // seconds of silence before the connection is probed; 0: the default
     bool one_way = false;
     bool sealed = false; // the request or its reply carries a secret
+    bool names = false;  // after a cancel the answer is still waited for, though not for long: see Procedure
     const char *fingerprint = nullptr;
     TanvoroNBTicket *ticket = nullptr; // receives the server's progress; its cancel ends the call
     bool *sent = nullptr;              // becomes true when the request has left, whatever comes of the call

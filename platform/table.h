@@ -81,6 +81,7 @@ struct Field {
     bool masked = false;     // the call trace shows asterisks in place of its value
     bool cut = false;        // output text: one that is too long for the caller's buffer is cut, not refused
     bool kept = false;       // parameter: an input snapshot passes the caller's own record on, not a copy
+    bool lasting = false;    // output: a canceled call hands it out too
     bool wide = false;       // parameter: bytes of 16-bit units, which can end before their count, at a zero unit
     uint8_t levels = 0;      // parameters that point to a record or to a handle's place: the number of "*"
 
@@ -174,6 +175,7 @@ struct Procedure {
     const char *second_fingerprint;
     Answer answer = Answer::Result;
     bool one_way = false;
+    bool names = false; // the answer names what the server has made: a session, a job, a file ...
 };
 
 /// All remote procedures, in the order of their names. The interface compiler writes them; the client

@@ -712,6 +712,20 @@ int32_t nb_block_until_canceled(TanvoroNBTicket *record) {
     return ticket && ticket->is_canceled() ? 0 : no_such_ticket;
 }
 
+bool pause(const TanvoroNBTicket *record, Milliseconds time) noexcept {
+    const Moment end = clock_now() + time;
+    {
+        HeldTicket ticket(record ? record->ticket_id : nb_current_ticket());
+        if (ticket) {
+            const Sleeper sleeper;
+            ticket.wait(end, [](Ticket &ticket) { return ticket.is_canceled(); });
+            return !ticket || !ticket->is_canceled();
+        }
+    }
+    Sleep(static_cast<uint32_t>(std::max<int64_t>(time.count(), 0)));
+    return true;
+}
+
 int32_t nb_wait_on_nbt_or_cancel_or_timeout(TanvoroNBTicket *inner, TanvoroNBTicket *outer, int32_t seconds) {
     if (!inner) return no_such_ticket;
     const Moment end = seconds > 0 ? clock_now() + std::chrono::seconds(seconds) : never;

@@ -80,6 +80,9 @@ TANVORO_CORE_API int32_t nb_check_canceled_oneshot(const TanvoroNBTicket *ticket
 /// Blocks until the ticket, or one that it works for, is canceled; returns at once when it is already. Non-zero
 /// when the function has returned without that. NULL stands for the calling thread's ticket.
 TANVORO_CORE_API int32_t nb_block_until_canceled(TanvoroNBTicket *ticket);
+/// Pauses for so long, or until the ticket, or one that it works for, is canceled. Whether it is not. NULL stands
+/// for the calling thread's ticket.
+TANVORO_CORE_API bool pause(const TanvoroNBTicket *ticket, Milliseconds time) noexcept;
 /// Waits until the inner function has returned (its result), the outer ticket is canceled (-103) or the time is
 /// over (-102; 0 seconds: no limit). Without an outer ticket it is that of the calling thread.
 TANVORO_CORE_API int32_t nb_wait_on_nbt_or_cancel_or_timeout(TanvoroNBTicket *inner, TanvoroNBTicket *outer,

@@ -33,6 +33,7 @@ MISTAKES = [
     (f'remote SCAN_x({SESSION}, out int32 *n) one_way "says"', "a one_way function has no outputs, found 'int32 *n'"),
     (f'remote SCAN_x({SESSION}) -> int "says"', "expected 'TanvoroResult', 'int32' or 'void' behind '->'"),
     (f'remote SCAN_x({SESSION}) checks all "says"', "expected 'full', 'lenient', 'readable' or 'none', found 'all'"),
+    (f'remote SCAN_x({SESSION}) undone_by SCAN_y "says"', "'SCAN_x' is undone by 'SCAN_y', which its family lacks"),
     ('local SCAN_free(char *a) frees b "says"', "'SCAN_free' has no parameter 'b'"),
     ('local SCAN_free(char *a) frees a "says"', "expected the name of a record's parameter, found 'a'"),
     ('remote SCAN_x(char *key) "says"', "expected a server handle or a session first in 'SCAN_x'"),

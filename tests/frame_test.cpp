@@ -1,6 +1,7 @@
 // The call frame around remote calls: its checks, the way to the server and back, tickets, and the repeats on a
 // connection that comes back by itself.
 #include "platform/ticket.h"
+#include "print_server/ft.h"
 #include "test_calls.h"
 #include "wire.h"
 
@@ -346,8 +347,7 @@ TEST_F(Reconnecting, ACancelEndsTheRepeats) {
     ASSERT_EQ(JOBM_closeSession(&session, &ticket), TANVORO_RESULT_OK);
     clock.wait_for_pause();
     EXPECT_EQ(NB_cancel(&ticket), TANVORO_RESULT_OK);
-    clock.pass_pause();
-    EXPECT_EQ(wait_for(ticket), TANVORO_RESULT_CANCELED);
+    EXPECT_EQ(wait_for(ticket), TANVORO_RESULT_CANCELED); // though the clock stands
 }
 
 TEST_F(Reconnecting, AnAbandonedCallHasNothingToDoWithTheNextOneOfItsRecord) {
@@ -372,14 +372,28 @@ TEST_F(Reconnecting, ACancelReachesTheCallsThatACallMakes) {
     ASSERT_EQ(NB_spawn(work, &session, &ticket), TANVORO_RESULT_OK);
     clock.wait_for_pause();
     EXPECT_EQ(NB_cancel(&ticket), TANVORO_RESULT_OK);
-    clock.pass_pause();
-    EXPECT_EQ(wait_for(ticket), TANVORO_RESULT_CANCELED);
+    EXPECT_EQ(wait_for(ticket), TANVORO_RESULT_CANCELED); // though the clock stands
 }
 
-TEST_F(Reconnecting, WhatDeletesLogEntriesIsNotSentTwice) {
+TEST_F(Reconnecting, WhatMustNotBeDoneTwiceGoesOutOnce) {
     server.answer("ACCT_clearJobLog", {.cut_before = true});
     EXPECT_EQ(ACCT_clearJobLog(&session, nullptr), TANVORO_RESULT_CONNECTION_FAILED);
     EXPECT_EQ(server.received("ACCT_clearJobLog").size(), 1u);
+}
+
+TEST_F(Reconnecting, WorkThatIsSafeToRepeatBeginsAnewWithACallThatGoesOutOnce) {
+    Files &files = server.add<Files>();
+    Session session(&handle, FT_openSession, FT_closeSession);
+    server.answer("FT_delete", {.cut_before = true, .times = 1});
+    const LocalFolder folder;
+    const std::string file = folder.file("a page");
+    ASSERT_EQ(FT_putFile(session, file.c_str(), "/harddisk0/page", &ticket), TANVORO_RESULT_OK);
+    clock.wait_for_pause();
+    connection.reconnect();
+    clock.pass_pause();
+    EXPECT_EQ(wait_for(ticket), TANVORO_RESULT_OK);
+    EXPECT_EQ(files.content("/harddisk0/page").text(), "a page");
+    EXPECT_EQ(server.received("FT_delete").size(), 2u);
 }
 
 } // namespace

@@ -42,9 +42,7 @@ public:
     // Each step brings the caller's ticket to a percentage.
 
     TanvoroResult open(const char *title, float percent) {
-        const TanvoroResult result = run_creating_call([&](TanvoroNBTicket *ticket) {
-            return DL_openSession(server_, "direct", title, "font", &session_, ticket);
-        });
+        const TanvoroResult result = DL_openSession(server_, "direct", title, "font", &session_, nullptr);
         open_ = result == TANVORO_RESULT_OK;
         nb_update_progress(caller_, percent_ = percent, 0);
         return nb_is_canceled(caller_) ? TANVORO_RESULT_CANCELED : result;

@@ -53,8 +53,7 @@ AttributeList proof_settings(TanvoroSessionHandle *session, const char *job_id, 
 /// Once the copy exists, the proof print is completed whatever happens: it would stay in the queue as a plain job.
 TanvoroResult print_proof(TanvoroSessionHandle *session, const char *job_id) {
     char proof_id[TANVORO_JOB_ID_MAX] = "";
-    TanvoroResult result = run_creating_call(
-        [&](TanvoroNBTicket *ticket) { return JOBM_duplicateJob(session, job_id, proof_id, ticket); });
+    TanvoroResult result = JOBM_duplicateJob(session, job_id, proof_id, nullptr);
     if (result != TANVORO_RESULT_OK) return result;
     tanvoro_trace("do proof print new job %s\n", proof_id);
     if (!*proof_id) return TANVORO_RESULT_OK;

@@ -203,10 +203,7 @@ TanvoroResult trpc_blocking_JOBM_unarchiveFromPath(TanvoroSessionHandle *session
     if (folder.empty()) return TANVORO_RESULT_BAD_PATH;
     const auto restore = [&](const std::string &place) {
         do_not_repeat(); // there would be a second job
-        return run_creating_call([&](TanvoroNBTicket *ticket) {
-            return trpc_physical_JOBM_unarchiveFromPath(session, unarchive_from_client, place.c_str(), job_id,
-                                                        ticket);
-        });
+        return trpc_physical_JOBM_unarchiveFromPath(session, unarchive_from_client, place.c_str(), job_id, nullptr);
     };
     if (!unarchive_from_client) return restore(folder);
 

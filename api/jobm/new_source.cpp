@@ -2,6 +2,7 @@
 // restored.
 #include "api/jobm/prepared_archive.h"
 #include "bodies/jobm.h"
+#include "platform/ticket.h"
 #include <tanvoro/jobm.h>
 
 namespace tanvoro {
@@ -14,9 +15,9 @@ constexpr float share = 49;
 /// Some servers copy what they prepare into a folder of the job's, which nobody else removes.
 TanvoroResult find_prepared_folder(TanvoroSessionHandle *session, const char *job_id, ServerFiles &files) {
     Returned<char> number;
-    const TanvoroResult result = run_creating_call([&](TanvoroNBTicket *ticket) {
-        return JOBM_getJobAttribute(session, job_id, "PQM ID", &number.value, ticket);
-    });
+    const TicketScope whatever_is_canceled(-1);
+    const LimitedCalls calls(10); // seconds
+    const TanvoroResult result = JOBM_getJobAttribute(session, job_id, "PQM ID", &number.value, nullptr);
     if (safe_name(number.value)) files.remove_folder_at_end(std::string("/not-scsi0/jobmarch") + number.value);
     return result == TANVORO_RESULT_ITEM_NOT_FOUND ? TANVORO_RESULT_OK : result; // the job has none
 }

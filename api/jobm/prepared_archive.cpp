@@ -10,7 +10,7 @@ namespace tanvoro {
 TanvoroResult PreparedArchive::prepare(TanvoroSessionHandle *session, const char *job_id, const std::string &path,
                                        const Wishes &wishes, TanvoroNBTicket *caller) {
     const float share = wishes.to_client ? 0 : 99; // of the former, the transfers are what takes its time
-    return run_inner_call(caller, {.share = share}, [&](TanvoroNBTicket *ticket) {
+    return run_inner_call(caller, {.share = share, .repeats = !wishes.to_client}, [&](TanvoroNBTicket *ticket) {
         return trpc_physical_JOBM_prepareArchiveEx(
             session, job_id, wishes.thumbnail, wishes.raster, wishes.to_client, &server_names_.texts,
             &client_names_.texts, &count_, &title_.value, &user_.value, &notes1_.value, &notes2_.value,

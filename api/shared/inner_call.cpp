@@ -42,7 +42,7 @@ public:
         TanvoroResult result = end();
         if (late && result == TANVORO_RESULT_CANCELED) result = TANVORO_RESULT_TIMEOUT;
         // The call has repeated itself on each new connection, as long as it may.
-        if (result == TANVORO_RESULT_CONNECTION_FAILED) do_not_repeat();
+        if (result == TANVORO_RESULT_CONNECTION_FAILED && progress_.repeats) do_not_repeat();
         return nb_is_canceled(caller_) ? TANVORO_RESULT_CANCELED : result;
     }
 
@@ -100,21 +100,6 @@ StepProgress SizedSteps::next() noexcept {
 TanvoroResult run_inner_call(TanvoroNBTicket *caller, const StepProgress &progress,
                              const std::function<TanvoroResult(TanvoroNBTicket *ticket)> &start, int32_t seconds) {
     return InnerCall(caller, progress).run(start, seconds);
-}
-
-TanvoroResult run_creating_call(const std::function<TanvoroResult(TanvoroNBTicket *ticket)> &start) {
-    constexpr int32_t patience = 10; // seconds
-    TanvoroNBTicket ticket = {-1, nullptr};
-    TanvoroResult result = start(&ticket);
-    if (result != TANVORO_RESULT_OK) return result;
-    nb_wait_on_nbt_or_cancel_or_timeout(&ticket, nullptr, 0);
-    {
-        const TicketScope no_longer_canceled(-1);
-        if (nb_wait_on_nbt_or_cancel_or_timeout(&ticket, nullptr, patience) == TANVORO_RESULT_TIMEOUT)
-            nb_cancel(&ticket);
-    }
-    nb_wait_check_progress_and_destroy(&ticket, nullptr, nullptr, &result);
-    return result;
 }
 
 } // namespace tanvoro

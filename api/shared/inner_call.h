@@ -21,6 +21,9 @@ struct StepProgress {
     float most = 100;   // the step's percent counts up to this
     float every = 10;   // the caller hears of so many percent of the step at a time
     bool count = false; // whether the step's count is added to the caller's
+    // Whether the step's call repeats itself when its connection comes back. Otherwise the caller's work may begin
+    // anew.
+    bool repeats = true;
 };
 
 /// The progress of steps that follow one another and take as long as their sizes say, such as the transfers of
@@ -45,9 +48,5 @@ private:
 TanvoroResult run_inner_call(TanvoroNBTicket *caller, const StepProgress &progress,
                              const std::function<TanvoroResult(TanvoroNBTicket *ticket)> &start,
                              int32_t seconds = 0);
-
-/// Makes a call whose answer names what the server has made for it, such as a job. After a cancel the answer is
-/// still waited for, though not for long: nobody could remove what nobody can name.
-TanvoroResult run_creating_call(const std::function<TanvoroResult(TanvoroNBTicket *ticket)> &start);
 
 } // namespace tanvoro

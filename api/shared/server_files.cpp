@@ -17,8 +17,7 @@ bool names_folder(const char *name) noexcept {
 TanvoroResult ServerFiles::make_folder() {
     if (!session_) return session_.result();
     Returned<char> name;
-    const TanvoroResult result = run_creating_call(
-        [&](TanvoroNBTicket *ticket) { return FT_mktmpdir(session_.get(), &name.value, ticket); });
+    const TanvoroResult result = FT_mktmpdir(session_.get(), &name.value, nullptr);
     if (result != TANVORO_RESULT_OK) return result;
     if (!names_folder(name.value)) return TANVORO_RESULT_SYSTEM_ERROR;
     made_folder_.value = name.release();
@@ -27,11 +26,22 @@ TanvoroResult ServerFiles::make_folder() {
     return TANVORO_RESULT_OK;
 }
 
+/// Removes something of this object's own with FT_delete or FT_rmrfdir. Nobody else has anything of that name, so
+/// it can be done once more when an answer was lost, and what is not there any more is removed.
+template <class Remove>
+TanvoroResult ServerFiles::remove(Remove function, const std::string &name) {
+    const TanvoroServerHandle *server = session_.get()->server_handle;
+    TanvoroResult result = TANVORO_RESULT_CONNECTION_FAILED;
+    for (int i = 0; i < 2 && result == TANVORO_RESULT_CONNECTION_FAILED; i++) {
+        await_connection(server);
+        result = function(session_.get(), name.c_str(), nullptr);
+    }
+    return result == TANVORO_RESULT_FILE_NOT_FOUND ? TANVORO_RESULT_OK : result;
+}
+
 TanvoroResult ServerFiles::remove(const std::string &name) {
     if (!session_) return session_.result();
-    TanvoroResult result = FT_delete(session_.get(), name.c_str(), nullptr);
-    // The first answer may have been lost with its connection: a file that is not there any more is removed.
-    if (result == TANVORO_RESULT_FILE_NOT_FOUND) result = TANVORO_RESULT_OK;
+    const TanvoroResult result = remove(FT_delete, name);
     if (result == TANVORO_RESULT_OK) std::erase(temporary_, name);
     return result;
 }
@@ -57,15 +67,9 @@ TanvoroResult ServerFiles::finish() noexcept {
     const auto note = [&](TanvoroResult result) {
         if (first == TANVORO_RESULT_OK) first = result;
     };
-    // The next call writes over a file that stays, but folders would pile up.
-    if (made_folder_.value || !temporary_folders_.empty()) await_connection(session_.get()->server_handle);
-    for (const std::string &name : std::exchange(temporary_, {})) {
-        const TanvoroResult result = FT_delete(session_.get(), name.c_str(), nullptr);
-        if (result != TANVORO_RESULT_FILE_NOT_FOUND) note(result); // it may never have come
-    }
-    for (const std::string &name : std::exchange(temporary_folders_, {}))
-        note(FT_rmrfdir(session_.get(), name.c_str(), nullptr));
-    if (made_folder_.value) note(FT_rmrfdir(session_.get(), made_folder_.value, nullptr));
+    for (const std::string &name : std::exchange(temporary_, {})) note(remove(FT_delete, name));
+    for (const std::string &name : std::exchange(temporary_folders_, {})) note(remove(FT_rmrfdir, name));
+    if (made_folder_.value) note(remove(FT_rmrfdir, made_folder_.value));
     tanvoro_core_free(made_folder_.release());
     note(session_.close());
     return first;

@@ -52,6 +52,9 @@ public:
     TanvoroResult finish() noexcept;
 
 private:
+    template <class Remove>
+    TanvoroResult remove(Remove function, const std::string &name);
+
     FileSession session_;
     Returned<char> made_folder_; // as the server named it
     std::string folder_;

@@ -62,6 +62,7 @@ class Checks:
             self.once(thing.name, thing.place)
         for message in family.messages:
             self.once(f"message {message.name}", message.place)
+        self.functions = {function.name for function in family.functions}
         self.own = {"void", *SCALARS, *HANDLES}
         for known in self.interface.families:
             if known is family or known.file == "common":
@@ -93,6 +94,8 @@ class Checks:
         if function.returns not in returned or function.remote_returns not in RETURNED[:3]:
             wanted = either([f"'{name}'" for name in returned])
             raise InterfaceError(function.place, f"expected {wanted} behind '->' of '{function.name}'")
+        if function.undone_by and function.undone_by not in self.functions:
+            raise InterfaceError(function.place, f"'{function.name}' is undone by '{function.undone_by}', which its family lacks")
         if function.record_work:
             self.record_work(function)
         if function.remote is not None:

@@ -98,6 +98,8 @@ class Declared:
     kept: bool = False
     wide: bool = False  # the bytes of 16-bit units, which end at a zero unit
     connection: bool = False  # its server handle is the call's; of no parameter: the first one's
+    always: bool = False  # a canceled call hands it out too
+    new: bool = False  # the same, and it names something that the call has made on the server
     count: str | None = None
     size: int | None = None
     size_name: str | None = None
@@ -171,7 +173,9 @@ class Function:
     checks: str = "full"
     planned: bool = False
     one_way: bool = False
-    once: bool = False  # a broken connection does not make the frame send the request again
+    once: bool = False  # neither the request nor the work that made it is repeated after a broken connection
+    sent_once: bool = False  # only the request is not
+    undone_by: str | None = None  # the function that takes back what a canceled call has made on the server
     null_handle: bool = False
     blocking: bool = False  # the untraced form is exported as trpc_blocking_<name>
     physical: bool = False  # the traced remote form is exported as trpc_physical_<name>
@@ -189,6 +193,12 @@ class Function:
     @property
     def procedure(self) -> str:
         return self.wire or self.name
+
+    @property
+    def names_something(self) -> bool:
+        """Whether the remote procedure's answer names what the server has made for it."""
+        parameters = self.remote if self.remote is not None else self.parameters
+        return bool(self.undone_by) or any(d.new for d in parameters)
 
     @property
     def has_body(self) -> bool:

@@ -238,7 +238,7 @@ class FamilyParser:
             "inout": ("direction", "inout"),
             **{
                 word: (word, True)
-                for word in ("bare", "credential", "masked", "cut", "one", "kept", "wide", "connection")
+                for word in ("bare", "credential", "masked", "cut", "one", "kept", "wide", "connection", "always", "new")
             },
         }
         while (match := re.match(r"(\w+) ", text)) and match[1] in words:
@@ -283,9 +283,11 @@ class FamilyParser:
                     f.remote, _, _ = self.parameters()
                     if t.accept("->"):
                         f.remote_returns = self.returned()
-            elif t.text in ("planned", "one_way", "once", "null_handle", "blocking", "physical"):
+            elif t.text in ("planned", "one_way", "once", "sent_once", "null_handle", "blocking", "physical"):
                 setattr(f, t.text, True)
                 t.at += 1
+            elif t.accept("undone_by"):
+                f.undone_by = t.take("word", "the function that takes back what the call has made")
             elif t.accept("frees"):
                 f.record_work = self.release()
             elif t.accept("copies"):

@@ -45,6 +45,8 @@ class Tables:
         for mark in ("credential", "masked", "cut", "kept", "wide"):
             if getattr(d, mark):
                 items.append(f".{mark} = true")
+        if d.always or d.new:
+            items.append(".lasting = true")
         if not record and (kind == "Record" or d.base in HANDLES and kind == "Opaque"):
             items.append(f".levels = {d.pointer.count('*')}")
         if d.count is not None:
@@ -141,7 +143,7 @@ class Tables:
                 f"constinit const Procedure {name}_procedure = {{\n"
                 f"    {quote(name)}, &{family.name}_family, {self.span(table, parameters)},\n"
                 f"    {quote(first)}, {quote(second)},\n"
-                f"    Answer::{ANSWERS[returns]}, {str(f.one_way).lower()}}};\n"
+                f"    Answer::{ANSWERS[returns]}, {str(f.one_way).lower()}, {str(f.names_something).lower()}}};\n"
             )
         out.append("\n} // namespace tanvoro\n")
         return "".join(out)
@@ -221,6 +223,10 @@ class Tables:
             items.append(f".answer = {count}")
         if f.once:
             items.append(".once = true")
+        if f.sent_once:
+            items.append(".sent_once = true")
+        if f.undone_by:
+            items.append(f".undone_by = &{f.undone_by}_function")
         if physical:
             items.append(f".procedure = &{f.procedure}_procedure")
         elif f.has_body:
@@ -238,6 +244,7 @@ class Tables:
             f'#include "bodies/{family.file}.h"\n#include "call/export.h"\n\n'
             "namespace tanvoro {\n\n"
         ]
+        out += [f"extern const Function {name}_function;\n" for name in sorted({f.undone_by for f in family.functions} - {None})]
         exports = []
         for e in family.enumerations:
             for what in ("name", "description"):

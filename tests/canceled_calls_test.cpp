@@ -1,0 +1,94 @@
+// What a program gets from a call that it has canceled, and what stays on the server.
+#include "kit.h"
+#include "platform/clock.h"
+
+using namespace tanvoro;
+
+namespace {
+
+class CanceledCalls : public testing::Test {
+protected:
+    using Start = std::function<TanvoroResult(TanvoroNBTicket *ticket)>;
+
+    /// Cancels a call while the server works for it, and lets the server answer then.
+    TanvoroResult cancel(const char *procedure, Handler serve, const Start &start) {
+        server.answer(procedure, {.serve = std::move(serve), .held = true, .times = 1});
+        Ticket ticket;
+        EXPECT_EQ(start(ticket), TANVORO_RESULT_OK);
+        EXPECT_TRUE(server.wait_for_calls(procedure));
+        EXPECT_EQ(NB_cancel(ticket), TANVORO_RESULT_OK);
+        server.release();
+        return ticket.result();
+    }
+
+    Server server;
+    Connection connection{server};
+};
+
+TEST_F(CanceledCalls, LeaveNoSessionOpen) {
+    TanvoroSessionHandle session;
+    const struct {
+        const char *open, *close;
+        Start start;
+    } cases[] = {
+        {"LP_openSession", "LP_closeSession",
+         [&](TanvoroNBTicket *ticket) { return LP_openSession(connection, &session, ticket); }},
+        {"AUTH_login", "AUTH_logout",
+         [&](TanvoroNBTicket *ticket) { return AUTH_openSession(connection, &session, ticket); }},
+        {"LOCL_openSession", "LOCL_closeSession",
+         [&](TanvoroNBTicket *ticket) {
+             return LOCL_openSession(connection, 0, "en_US", "UTF-8", &session, ticket);
+         }},
+        {"DL_openSession", "DL_cancel", // a job that nobody can end would spool for ever
+         [&](TanvoroNBTicket *ticket) {
+             return DL_openSession(connection, "print", "title", "user", &session, ticket);
+         }},
+    };
+    for (const auto &[open, close, start] : cases) {
+        SCOPED_TRACE(open);
+        session = {-5, nullptr};
+        EXPECT_EQ(cancel(open, outputs("handle", 4711), start), TANVORO_RESULT_CANCELED);
+        EXPECT_EQ(session.session_id, 0);
+        const auto closed = server.received(close);
+        ASSERT_EQ(closed.size(), 1u);
+        EXPECT_EQ(closed.at(0).number(0), 4711);
+    }
+}
+
+TEST_F(CanceledCalls, LeaveNoTemporaryFolder) {
+    Session files(connection, FT_openSession, FT_closeSession);
+    char *name = nullptr;
+    const auto start = [&](TanvoroNBTicket *ticket) { return FT_mktmpdir(files, &name, ticket); };
+    EXPECT_EQ(cancel("FT_mktmpdir", outputs("dirName", "/tmp/one/"), start), TANVORO_RESULT_CANCELED);
+    EXPECT_EQ(name, nullptr);
+    EXPECT_EQ(server.received("FT_rmrfdir").at(0).text("dirName"), "/tmp/one/");
+}
+
+TEST_F(CanceledCalls, HandOutNothingButWhatNobodyElseCouldTell) {
+    // The text has arrived when the cancel comes, and its file is being left.
+    server.answer("SERVER_getProductID", {.unknown = true});
+    server.answer("FT_read", {.serve = outputs("buf", "A press")});
+    char *product = nullptr;
+    const auto ask = [&](TanvoroNBTicket *ticket) { return SERVER_getProductID(connection, &product, ticket); };
+    EXPECT_EQ(cancel("FT_closeSession", {}, ask), TANVORO_RESULT_CANCELED);
+    EXPECT_EQ(product, nullptr);
+
+    Session jobs(connection, JOBM_openSession, JOBM_closeSession);
+    char copy[TANVORO_JOB_ID_MAX] = "";
+    const auto duplicate = [&](TanvoroNBTicket *ticket) { return JOBM_duplicateJob(jobs, "job 1", copy, ticket); };
+    EXPECT_EQ(cancel("JOBM_duplicateJob", outputs("new_job_id", "job 2"), duplicate), TANVORO_RESULT_CANCELED);
+    EXPECT_STREQ(copy, "job 2");
+}
+
+TEST_F(CanceledCalls, WaitNotLongForAServerThatDoesNotAnswer) {
+    server.answer("LP_openSession", {.silent = true});
+    TanvoroSessionHandle session = {};
+    Ticket ticket;
+    ASSERT_EQ(LP_openSession(connection, &session, ticket), TANVORO_RESULT_OK);
+    ASSERT_TRUE(server.wait_for_calls("LP_openSession"));
+    clock_set_speed(100);
+    EXPECT_EQ(ticket.cancel(), TANVORO_RESULT_CANCELED);
+    clock_set_speed(1);
+}
+
+} // namespace
