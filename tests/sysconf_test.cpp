@@ -168,6 +168,7 @@ TEST_F(ConfigurationTest, AFailureOfAnyStepIsOneOfTheCall) {
         server.answer(step, {.result = refused});
         EXPECT_EQ(call(), result);
         server.answer(step, {});
+        EXPECT_TRUE(contents(file) == configuration.archive()) << "the last good one has gone";
         EXPECT_EQ(left().empty(), cleaned);
         for (const std::string &name : left()) files.remove("/not-scsi0/" + name);
         store(file, configuration.archive());

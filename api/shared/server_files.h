@@ -44,6 +44,7 @@ public:
     // Transfers as steps of the caller's: see run_inner_call().
     TanvoroResult send(const char *local_name, const std::string &name, TanvoroNBTicket *caller,
                        const StepProgress &progress);
+    /// An earlier file of that name, such as the last backup, stays until this one is whole.
     TanvoroResult fetch(const std::string &name, const char *local_name, TanvoroNBTicket *caller,
                         const StepProgress &progress);
 
