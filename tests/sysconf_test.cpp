@@ -68,6 +68,49 @@ TEST_F(ConfigurationTest, AnArchiveIsFetchedFromWhereTheServerHasIt) {
     }
 }
 
+TEST_F(ConfigurationTest, RestoresAtOnceDoNotMixTheirArchives) {
+    const auto first = configuration.settings();
+    store(file, configuration.archive());
+    configuration.set("Color", "profile=" + pattern(300000));
+    const auto second = configuration.settings();
+    store(local.path("other"), configuration.archive());
+    server.answer("FT_checkError", {.held = true, .times = 1});
+    Ticket ticket;
+    EXPECT_EQ(SYSCONF_restoreConfiguration(connection, file.c_str(), ticket), TANVORO_RESULT_OK);
+    ASSERT_TRUE(server.wait_for_calls("FT_checkError")); // all of it has come
+    EXPECT_EQ(SYSCONF_restoreConfiguration(connection, local.path("other").c_str(), nullptr), TANVORO_RESULT_OK);
+    EXPECT_TRUE(configuration.settings() == second);
+    server.release();
+    EXPECT_EQ(ticket.result(), TANVORO_RESULT_OK);
+    EXPECT_TRUE(configuration.settings() == first);
+    EXPECT_EQ(left(), std::vector<std::string>());
+
+    // A server that makes no folder on the disk from which it restores.
+    for (const ScriptedAnswer &answer :
+         {ScriptedAnswer{.unknown = true}, ScriptedAnswer{.serve = outputs("dirName", "/harddisk0/tmp/")}}) {
+        configuration.set("Color", "none");
+        server.answer("FT_mktmpdir", answer);
+        EXPECT_EQ(SYSCONF_restoreConfiguration(connection, file.c_str(), nullptr), TANVORO_RESULT_OK);
+        EXPECT_TRUE(configuration.settings() == first);
+        EXPECT_EQ(left(), std::vector<std::string>());
+    }
+}
+
+TEST_F(ConfigurationTest, AnArchiveThatTheServerMayStillBeReadingStays) {
+    store(file, configuration.archive());
+    const std::pair<decltype(&SYSCONF_restoreConfiguration), const char *> restores[] = {
+        {SYSCONF_restoreConfiguration, "SYSCONF_restoreConfiguration"},
+        {SERVER_restoreConfiguration, "SERVER_restoreConfiguration"},
+    };
+    for (const auto &[call, procedure] : restores) {
+        server.answer(procedure, {.result = TANVORO_RESULT_TIMEOUT});
+        EXPECT_EQ(call(connection, file.c_str(), nullptr), TANVORO_RESULT_TIMEOUT);
+        const std::string place = server.received(procedure).at(0).text("filename");
+        ASSERT_TRUE(files.exists(place)) << place;
+        EXPECT_TRUE(files.content(place).text() == configuration.archive());
+    }
+}
+
 TEST_F(ConfigurationTest, CategoriesHaveTheirStatuses) {
     const char *names[] = {"Color", "Weather"};
     const Statuses unknown = {TANVORO_SAVE_RESTORE_STATUS_OK, TANVORO_SAVE_RESTORE_STATUS_CAT_UNKNOWN};

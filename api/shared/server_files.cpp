@@ -28,6 +28,12 @@ TanvoroResult ServerFiles::make_folder() {
     return TANVORO_RESULT_OK;
 }
 
+void ServerFiles::keep() noexcept {
+    temporary_.clear();
+    temporary_folders_.clear();
+    tanvoro_core_free(made_folder_.release());
+}
+
 TanvoroResult ServerFiles::remove(const std::string &name) {
     if (!session_) return session_.result();
     TanvoroResult result = FT_delete(session_.get(), name.c_str(), nullptr);
