@@ -159,6 +159,7 @@ TanvoroResult trpc_blocking_SYSCONF_saveConfigByCategoriesEx(TanvoroServerHandle
                                                              TanvoroNBTicket *nbticket) {
     Categories chosen(categories, n_categories, results);
     if (const TanvoroResult refusal = chosen.check(); refusal != TANVORO_RESULT_OK) return refusal;
+    if (server_file) *server_file = nullptr; // a server may name none
     Returned<char> server_name;
     const TanvoroResult result = run_inner_call(nbticket, {.share = 99}, [&](TanvoroNBTicket *ticket) {
         return trpc_physical_SYSCONF_saveConfigByCategories(server_handle, chosen.names, &chosen.statuses.value,
@@ -211,8 +212,10 @@ TanvoroResult trpc_blocking_SYSCONF_restoreConfigByCategoriesEx(TanvoroServerHan
     }));
 }
 
-TanvoroResult trpc_blocking_SYSCONF_getFileCategories(TanvoroServerHandle *, char ***, int32_t *, const char *,
-                                                      TanvoroNBTicket *) {
+TanvoroResult trpc_blocking_SYSCONF_getFileCategories(TanvoroServerHandle *, char ***categories,
+                                                      int32_t *n_categories, const char *, TanvoroNBTicket *) {
+    if (categories) *categories = nullptr;
+    if (n_categories) *n_categories = 0;
     return TANVORO_RESULT_OK;
 }
 

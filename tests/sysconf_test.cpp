@@ -149,6 +149,17 @@ TEST_F(ConfigurationTest, CategoriesHaveTheirStatuses) {
     EXPECT_EQ(count, 0);
     EXPECT_EQ(statuses, nullptr);
     count = 2;
+    server.answer("SYSCONF_saveConfigByCategories", {.result = 0});
+    on_server = const_cast<char *>("of an earlier call");
+    EXPECT_EQ(SYSCONF_saveConfigByCategoriesEx(connection, names, &statuses, &count, &on_server, nullptr),
+              TANVORO_RESULT_OK);
+    EXPECT_EQ(on_server, nullptr);
+    char **listed = const_cast<char **>(names);
+    count = 2;
+    EXPECT_EQ(SYSCONF_getFileCategories(connection, &listed, &count, file.c_str(), nullptr), TANVORO_RESULT_OK);
+    EXPECT_EQ(listed, nullptr);
+    EXPECT_EQ(count, 0);
+    count = 2;
 
     server.forget();
     for (const char *name : {static_cast<const char *>(nullptr), "/scsi0/tmp/x", "/not-scsi0/x"})
