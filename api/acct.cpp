@@ -56,21 +56,24 @@ std::optional<uint64_t> read_index(const TanvoroConMessage &message) noexcept {
 }
 
 /// Reads the entry that a message tells of: at its index or, when the message names none, at its position in the
-/// log. NULL when there is none any more.
+/// log. NULL when it has gone. One that can't be had for another reason must not be missed: programs bill by it.
 TanvoroAttributes *read_entry(TanvoroSessionHandle *session, const TanvoroConMessage &message,
                               TanvoroAttributes *selection) {
     int32_t count = 0;
     RecordList<TanvoroAttributes> entry(count);
-    TanvoroResult result;
-    if (const std::optional<uint64_t> index = read_index(message))
-        result = selection ? ACCT_getJobLogWithSelectedAttributesEx(session, *index, 1, selection, &entry.records,
-                                                                    &count, nullptr)
-                           : ACCT_getJobLogPortionEx(session, &entry.records, &count, *index, 1, nullptr);
-    else
-        result = selection ? ACCT_getJobLogWithSelectedAttributes(session, message.arg3, 1, selection,
-                                                                  &entry.records, &count, nullptr)
-                           : ACCT_getJobLogPortion(session, &entry.records, &count, message.arg3, 1, nullptr);
-    return fetched(result) && entry.records && count == 1 ? std::exchange(entry.records[0], nullptr) : nullptr;
+    const std::optional<uint64_t> index = read_index(message);
+    const TanvoroResult result = read_about_event(session->server_handle, [&] {
+        if (index)
+            return selection ? ACCT_getJobLogWithSelectedAttributesEx(session, *index, 1, selection, &entry.records,
+                                                                      &count, nullptr)
+                             : ACCT_getJobLogPortionEx(session, &entry.records, &count, *index, 1, nullptr);
+        return selection ? ACCT_getJobLogWithSelectedAttributes(session, message.arg3, 1, selection, &entry.records,
+                                                                &count, nullptr)
+                         : ACCT_getJobLogPortion(session, &entry.records, &count, message.arg3, 1, nullptr);
+    });
+    const bool gone = result == TANVORO_RESULT_OFFSET_OUT_OF_RANGE || result == TANVORO_RESULT_ITEM_NOT_FOUND;
+    if (result != TANVORO_RESULT_OK && !gone) throw LostEvent{result};
+    return entry.records && count == 1 ? std::exchange(entry.records[0], nullptr) : nullptr;
 }
 
 TanvoroAccountingEventType type_of(const TanvoroConMessage &message) noexcept {

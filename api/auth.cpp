@@ -1,6 +1,7 @@
 // Users and access: what the library does itself. It makes the auth ids by which a server knows its users, reads
 // them back, rates passwords, counts users and classes, and follows their changes.
 #include "bodies/auth.h"
+#include "api/shared/answers.h"
 #include "api/shared/memory.h"
 #include "api/shared/newer_call.h"
 #include "api/shared/subscription.h"
@@ -65,21 +66,20 @@ TanvoroResult split_auth_id(const char *auth_id, char **domain, char **name) {
     return TANVORO_RESULT_OK;
 }
 
-/// A directory domain as the server names it. A server that does not know it leaves it as it is.
+/// A directory domain as the server names it. A server that does not know it leaves it as it is, but one that was
+/// not heard must not be guessed: the id could be that of somebody else.
 class ServerDomain {
 public:
     ServerDomain(TanvoroServerHandle *server, const char *domain) : given_(domain) {
-        if (!domain) return;
-        char *answer = nullptr;
-        const TanvoroResult result = AUTH_resolveLdapDomain(server, domain, &answer, nullptr);
-        answer_.reset(answer);
-        fetched(result); // without memory for it, the id could be that of somebody else
+        if (domain) result_ = AUTH_resolveLdapDomain(server, domain, &answer_.value, nullptr);
     }
-    const char *get() const noexcept { return answer_ ? answer_.get() : given_; }
+    TanvoroResult result() const noexcept { return is_unanswered(result_) ? result_ : TANVORO_RESULT_OK; }
+    const char *get() const noexcept { return answer_.value ? answer_.value : given_; }
 
 private:
     const char *given_;
-    BlockOwner<char> answer_;
+    Returned<char> answer_;
+    TanvoroResult result_ = TANVORO_RESULT_OK;
 };
 
 /// Whether the attributes say that the account is one of a directory. The last entry of the key counts.
@@ -185,7 +185,9 @@ TanvoroResult trpc_blocking_AUTH_getAuthID(const char *id, const char *domain, T
 TanvoroResult trpc_blocking_AUTH_getAuthIDEx(TanvoroServerHandle *server_handle, const char *id, const char *domain,
                                              TanvoroAuthType type, TanvoroAttributes *attr, char **auth_id,
                                              TanvoroAuthType *auth_type, TanvoroNBTicket *nbticket) {
+    if (auth_id) *auth_id = nullptr;
     const ServerDomain server_domain(server_handle, domain);
+    if (server_domain.result() != TANVORO_RESULT_OK) return server_domain.result();
     return trpc_blocking_AUTH_getAuthID(id, server_domain.get(), type, attr, auth_id, auth_type, nbticket);
 }
 
@@ -197,7 +199,10 @@ TanvoroResult trpc_blocking_AUTH_getAuthIDAndType(TanvoroServerHandle *, const c
 
 TanvoroResult trpc_blocking_AUTH_setLdapName(TanvoroServerHandle *server_handle, const char *ldap_name,
                                              const char *ldap_domain, char **name, TanvoroNBTicket *) {
-    return make_auth_id(ServerDomain(server_handle, ldap_domain).get(), ldap_name, name);
+    if (name) *name = nullptr;
+    const ServerDomain server_domain(server_handle, ldap_domain);
+    if (server_domain.result() != TANVORO_RESULT_OK) return server_domain.result();
+    return make_auth_id(server_domain.get(), ldap_name, name);
 }
 
 void trpc_blocking_AUTH_setLdapNameEx(const char *name, const char *domain, char **auth_id) {

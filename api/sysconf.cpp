@@ -2,6 +2,7 @@
 // writes, and brings archives back. The server names its files by a path of its own; under that of the remote-file
 // functions the same disk is "/not-scsi0".
 #include "bodies/sysconf.h"
+#include "api/shared/newer_call.h"
 #include "api/shared/server_files.h"
 
 namespace tanvoro {
@@ -27,6 +28,12 @@ std::string whole_name(const char *name) {
     const std::string_view text = name ? name : "";
     return text.starts_with(server_disk) ? std::string(client_disk).append(text.substr(server_disk.size()))
                                          : std::string(text);
+}
+
+/// The server's own name of a file that the client has named. Empty when it lies on another disk.
+std::string name_on_server(std::string_view name) {
+    if (name.starts_with(client_disk)) return std::string(server_disk).append(name.substr(client_disk.size()));
+    return name.starts_with(server_disk) ? std::string(name) : "";
 }
 
 /// Names of categories on their way to the server, and the statuses that come back. The program gets these with the
@@ -83,22 +90,37 @@ TanvoroResult fetch_new_file(TanvoroServerHandle *server, const char *filename, 
     return result == TANVORO_RESULT_OK ? files.fetch(name, filename, caller, steps.second) : result;
 }
 
+/// Finds a place for an archive that the server is to read: in a folder of its own, because restores at the same
+/// time would write into one another's. They share a name where the server can't make a folder on the disk that it
+/// reads.
+TanvoroResult make_place(ServerFiles &files, std::string &name) {
+    constexpr std::string_view archive = "finalEncryptedZip";
+    const TanvoroResult result =
+        newer_or_older([&] { return files.make_folder(); }, [] { return TANVORO_RESULT_OK; });
+    name = files.folder() + std::string(archive);
+    if (!name_on_server(name).empty()) return result;
+    name = std::string(client_disk).append("tmp/").append(archive);
+    files.remove_at_end(name);
+    return result;
+}
+
 /// Sends an archive and has the server restore from it: `restore` starts that on a ticket. The server may go away
 /// to begin with its new configuration, so what becomes of the archive there says nothing about the call.
 template <class Restore>
 TanvoroResult restore_from(TanvoroServerHandle *server, const char *filename, const Steps &steps,
                            TanvoroNBTicket *caller, Restore restore) {
     if (!filename) return TANVORO_RESULT_FILE_NOT_FOUND;
-    constexpr std::string_view archive = "tmp/finalEncryptedZip";
-    const std::string name = std::string(client_disk).append(archive);
     ServerFiles files(server);
     if (!files.session()) return TANVORO_RESULT_FILE_NOT_FOUND;
-    files.remove_at_end(name);
-    const TanvoroResult result = files.send(filename, name, caller, steps.first);
+    std::string name;
+    TanvoroResult result = make_place(files, name);
+    if (result == TANVORO_RESULT_OK) result = files.send(filename, name, caller, steps.first);
     if (result != TANVORO_RESULT_OK) return result;
-    const std::string server_name = std::string(server_disk).append(archive); // read until the call has ended
-    return run_inner_call(caller, steps.second,
-                          [&](TanvoroNBTicket *ticket) { return restore(server_name.c_str(), ticket); });
+    const std::string server_name = name_on_server(name); // read until the call has ended
+    result = run_inner_call(caller, steps.second,
+                            [&](TanvoroNBTicket *ticket) { return restore(server_name.c_str(), ticket); });
+    if (result == TANVORO_RESULT_TIMEOUT) files.keep(); // the server may still be reading it
+    return result;
 }
 
 } // namespace
@@ -137,6 +159,7 @@ TanvoroResult trpc_blocking_SYSCONF_saveConfigByCategoriesEx(TanvoroServerHandle
                                                              TanvoroNBTicket *nbticket) {
     Categories chosen(categories, n_categories, results);
     if (const TanvoroResult refusal = chosen.check(); refusal != TANVORO_RESULT_OK) return refusal;
+    if (server_file) *server_file = nullptr; // a server may name none
     Returned<char> server_name;
     const TanvoroResult result = run_inner_call(nbticket, {.share = 99}, [&](TanvoroNBTicket *ticket) {
         return trpc_physical_SYSCONF_saveConfigByCategories(server_handle, chosen.names, &chosen.statuses.value,
@@ -189,8 +212,10 @@ TanvoroResult trpc_blocking_SYSCONF_restoreConfigByCategoriesEx(TanvoroServerHan
     }));
 }
 
-TanvoroResult trpc_blocking_SYSCONF_getFileCategories(TanvoroServerHandle *, char ***, int32_t *, const char *,
-                                                      TanvoroNBTicket *) {
+TanvoroResult trpc_blocking_SYSCONF_getFileCategories(TanvoroServerHandle *, char ***categories,
+                                                      int32_t *n_categories, const char *, TanvoroNBTicket *) {
+    if (categories) *categories = nullptr;
+    if (n_categories) *n_categories = 0;
     return TANVORO_RESULT_OK;
 }
 

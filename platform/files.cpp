@@ -304,6 +304,73 @@ LocalFile create_file(const char *name, bool utf8) {
     return open_file(name, utf8, O_WRONLY | O_CREAT | O_TRUNC);
 }
 
+// ---- A file that takes another one's place
+
+namespace {
+
+/// The path of the file that a name leads to, when another one can take its place: a plain one that the user may
+/// write, or none yet. Empty for anything else.
+std::string replaceable_path(const char *name) {
+    const std::string path = local_path(name);
+    if (path.starts_with("/dev/") || path.starts_with("/proc/")) return ""; // the program may have it open
+    struct stat status;
+    const bool is_link = lstat(path.c_str(), &status) == 0 && S_ISLNK(status.st_mode);
+    if (stat(path.c_str(), &status) != 0) return is_link ? "" : path;
+    if (!S_ISREG(status.st_mode) || faccessat(AT_FDCWD, path.c_str(), W_OK, AT_EACCESS) != 0) return "";
+    std::error_code error;
+    return is_link ? std::filesystem::canonical(path, error).string() : path;
+}
+
+/// Creates a file that nobody has yet, for those who may use the one at `place`.
+LocalFile create_successor(const std::string &path, const std::string &place) noexcept {
+    struct stat former;
+    const bool replaces = stat(place.c_str(), &former) == 0;
+    const mode_t rights = replaces ? former.st_mode & 0777 : 0666;
+    LocalFile file(off_standard_streams(open(path.c_str(), O_WRONLY | O_CREAT | O_EXCL | O_CLOEXEC, rights)));
+    if (!file || !replaces) return file;
+    // Only the superuser gives files away. Others can share theirs with a group.
+    if (fchown(file.descriptor(), former.st_uid, former.st_gid) != 0 &&
+        fchown(file.descriptor(), static_cast<uid_t>(-1), former.st_gid) != 0)
+        return file; // it stays as closed as the umask makes it
+    fchmod(file.descriptor(), rights);
+    return file;
+}
+
+} // namespace
+
+FileSuccessor::FileSuccessor(const char *name) : name_(name) {
+    static std::atomic<uint32_t> last{0};
+    const std::string place = replaceable_path(name);
+    if (place.empty()) return;
+    std::string ending;
+    LocalFile file;
+    do {
+        ending = "." + std::to_string(getpid()) + "-" + std::to_string(++last) + ".part";
+        file = create_successor(place + ending, place);
+    } while (!file && errno == EEXIST);
+    // A folder may take no new file, and a name no more characters. But where there is no room, the earlier file
+    // stays.
+    if (!file && errno != ENOSPC && errno != EDQUOT) return;
+    name_ = (place == local_path(name) ? name : place) + ending;
+    place_ = std::filesystem::absolute(place); // the program may go to another folder meanwhile
+    path_ = place_ + ending;
+}
+
+FileSuccessor::~FileSuccessor() {
+    if (!path_.empty()) unlink(path_.c_str());
+}
+
+int FileSuccessor::take_over() noexcept {
+    if (path_.empty()) return 0;
+    if (access(place_.c_str(), F_OK) == 0) { // which goes only when this one is on the disk
+        const LocalFile file(open(path_.c_str(), O_RDONLY | O_CLOEXEC));
+        if (!file || fsync(file.descriptor()) != 0) return -1;
+    }
+    if (rename(path_.c_str(), place_.c_str()) != 0) return -1;
+    path_.clear();
+    return 0;
+}
+
 std::optional<std::string> read_plain_file(const char *name, size_t most) {
     const LocalFile file = open_file(name, false, O_RDONLY | O_NONBLOCK); // a pipe would wait for its other end
     const int64_t size = file ? file.size() : -1;

@@ -53,6 +53,31 @@ TANVORO_CORE_API LocalFile open_for_reading(const char *name, bool utf8 = false)
 TANVORO_CORE_API LocalFile create_file(const char *name, bool utf8 = false);
 TANVORO_CORE_API bool valid_file_name(const char *name, bool utf8) noexcept;
 
+/// A file that takes the place of an earlier one when it is whole, and not before:
+///
+///     FileSuccessor file("c:\\backup");
+///     return fetch(server_name, file.name()) && file.take_over() == 0; // else the earlier one stays
+///
+/// Until then it lies beside that one, under a name that nobody else uses. What has only its one name, such as a
+/// pipe or a device, is written where it is.
+class TANVORO_CORE_API FileSuccessor {
+public:
+    explicit FileSuccessor(const char *name);
+    /// Removes what has not taken over.
+    ~FileSuccessor();
+    FileSuccessor(const FileSuccessor &) = delete;
+    FileSuccessor &operator=(const FileSuccessor &) = delete;
+
+    /// Under which it is written.
+    const char *name() const noexcept { return name_.c_str(); }
+    /// 0, or -1 with errno set.
+    int take_over() noexcept;
+
+private:
+    std::string name_;
+    std::string path_, place_; // its own path, and that of the earlier file; empty when it is written where it is
+};
+
 /// The first bytes of a plain file; nothing when it is none or cannot be read.
 TANVORO_CORE_API std::optional<std::string> read_plain_file(const char *name, size_t most = SIZE_MAX);
 

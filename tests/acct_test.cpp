@@ -2,6 +2,7 @@
 // does to it.
 #include "kit.h"
 #include "platform/attribute_list.h"
+#include "platform/handle.h"
 #include "print_server/acct.h"
 
 #include <thread>
@@ -253,6 +254,33 @@ TEST_F(AcctTest, MessagesBecomeEvents) {
     EXPECT_EQ(plain, expected_plain);
     EXPECT_EQ(extended, expected_extended);
     EXPECT_EQ(all, expected_extended);
+}
+
+TEST_F(AcctTest, AnEntryThatCannotBeHadEndsTheSubscription) {
+    for (const TanvoroResult result : {TANVORO_RESULT_TIMEOUT, TANVORO_RESULT_SYSTEM_ERROR}) {
+        Follower<TanvoroAccountingEvent> follower;
+        follower.follow(ACCT_getEventsEx, session);
+        follower.wait_until_ready();
+        server.answer("ACCT_getJobLogPortionEx", {.result = result, .times = 1});
+        log("7");
+        EXPECT_EQ(follower.ticket.result(), result);
+    }
+}
+
+TEST_F(AcctTest, AnEntryIsReadWhenTheConnectionIsBack) {
+    const ShortSleeps sleeps;
+    LastingConnection lasting(server);
+    Session session(lasting, ACCT_openSession, ACCT_closeSession);
+    Follower<TanvoroAccountingEvent> follower;
+    follower.follow(ACCT_getEventsEx, session);
+    follower.wait_until_ready();
+    std::atomic<int32_t> &state = tanvoro_get_tshx(lasting)->fubar;
+    state = connection_lost; // calls are refused from now on
+    server.forget();
+    log("7");
+    EXPECT_TRUE(eventually([] { return clock_sleepers() > 0; }));
+    state = connection_up;
+    EXPECT_STREQ(find_value(follower.take(1).at(0)->attributes, "ID"), "7");
 }
 
 TEST_F(AcctTest, TheLogKeepsToItsLimit) {

@@ -134,10 +134,25 @@ TEST(AuthIds, AreWrittenAsTheServerWritesItsDomain) {
                   TANVORO_RESULT_OK);
         EXPECT_EQ(taken(other), "corp/:jdoe");
     }
-    server.answer("AUTH_resolveLdapDomain", {.result = TANVORO_RESULT_OUT_OF_MEMORY});
-    char *id = nullptr;
-    EXPECT_EQ(AUTH_setLdapName(connection, "jdoe", "corp", &id, nullptr), TANVORO_RESULT_OUT_OF_MEMORY);
-    EXPECT_EQ(id, nullptr);
+    // Without the server's spelling, the id could be that of somebody else.
+    const std::pair<ScriptedAnswer, TanvoroResult> unheard[] = {
+        {{.result = TANVORO_RESULT_OUT_OF_MEMORY}, TANVORO_RESULT_OUT_OF_MEMORY},
+        {{.result = TANVORO_RESULT_TIMEOUT}, TANVORO_RESULT_TIMEOUT},
+        {{.reply = "garbled"}, TANVORO_RESULT_PROTOCOL_ERROR},
+        {{.cut_before = true}, TANVORO_RESULT_CONNECTION_FAILED},
+    };
+    for (const auto &[answer, result] : unheard) {
+        Connection caller(server), other(server); // the last answer cuts it
+        server.answer("AUTH_resolveLdapDomain", answer);
+        char *id = nullptr, *name = nullptr;
+        EXPECT_EQ(AUTH_setLdapName(caller, "jdoe", "corp", &name, nullptr), result);
+        EXPECT_EQ(AUTH_getAuthIDEx(other, "jdoe", "corp", TANVORO_AUTH_TYPE_USER, nullptr, &id, nullptr, nullptr),
+                  result);
+        EXPECT_EQ(taken(name) + taken(id), std::string(none) + none);
+    }
+    char *name = nullptr;
+    EXPECT_EQ(AUTH_setLdapName(nullptr, "jdoe", "corp", &name, nullptr), TANVORO_RESULT_OK);
+    EXPECT_EQ(taken(name), "corp/:jdoe");
 }
 
 TEST(AuthIds, AreMadeAndReadInLists) {

@@ -325,6 +325,10 @@ TEST_F(FontTest, TheFontServiceInstallsFiles) {
         EXPECT_TRUE(fonts.all() == all);
     }
     EXPECT_TRUE(files.exists("/harddisk0/FONT1.DAT"));
+    const std::string backup = contents(local.path("FONT1.DAT"));
+    server.answer("FT_read64", {.result = TANVORO_RESULT_SYSTEM_ERROR, .times = 1});
+    EXPECT_EQ(FONT_backup(session, 1, local.path().c_str(), nullptr), TANVORO_RESULT_SYSTEM_ERROR);
+    EXPECT_EQ(contents(local.path("FONT1.DAT")), backup) << "the last good one has gone";
 
     EXPECT_EQ(FONT_download(session, 0, nullptr, 1, 1, nullptr), TANVORO_RESULT_BAD_PARAM);
     EXPECT_EQ(FONT_backup(session, 1, nullptr, nullptr), TANVORO_RESULT_PARAMETER_MAY_NOT_BE_NULL);

@@ -196,6 +196,47 @@ TEST_F(FilesTest, CopiesReplaceButNeverTheOriginal) {
     EXPECT_EQ(read("c:\\to"), "content");
 }
 
+TEST_F(FilesTest, AFileTakesAnothersPlaceWhenItIsWhole) {
+    const auto entries = [&] { return std::distance(fs::directory_iterator(root), {}); };
+    const auto put = [&](const FileSuccessor &file, const char *content) { write(file.name(), content); };
+    for (const char *before : {"", "former"}) {
+        if (*before) write("c:\\backup", before);
+        {
+            const FileSuccessor first("c:\\backup"), second("c:\\backup");
+            put(first, "half");
+            put(second, "another half");
+            EXPECT_EQ(read(first.name()), "half");
+            EXPECT_EQ(read("c:\\backup"), before);
+        }
+        EXPECT_EQ(entries(), *before ? 1 : 0);
+    }
+    // Whoever may read the former file may read this one, and a link to it stays.
+    fs::permissions(root / "backup", fs::perms::owner_read | fs::perms::owner_write);
+    fs::create_symlink("backup", root / "link");
+    FileSuccessor file("c:\\link");
+    put(file, "new");
+    EXPECT_EQ(file.take_over(), 0);
+    EXPECT_EQ(read("c:\\backup"), "new");
+    EXPECT_TRUE(fs::is_symlink(root / "link"));
+    EXPECT_EQ(fs::status(root / "backup").permissions(), fs::perms::owner_read | fs::perms::owner_write);
+    EXPECT_EQ(entries(), 2);
+}
+
+TEST_F(FilesTest, WhatHasOneNameIsWrittenUnderIt) {
+    const std::string long_name = "c:\\" + std::string(255, 'n');
+    ASSERT_EQ(mkfifo((root / "pipe").c_str(), 0600), 0);
+    fs::create_symlink("nowhere", root / "link");
+    const LocalFile open_file = create_file("c:\\open");
+    for (const std::string &name :
+         {"/dev/fd/" + std::to_string(open_file.descriptor()), std::string("/dev/null"), std::string("c:\\pipe"),
+          std::string("c:\\link"), std::string("c:\\no folder\\file"), long_name}) {
+        FileSuccessor file(name.c_str());
+        EXPECT_EQ(file.name(), name);
+        EXPECT_EQ(file.take_over(), 0);
+    }
+    EXPECT_TRUE(fs::is_fifo(root / "pipe"));
+}
+
 TEST(Names, FromAServer) {
     for (const char *name : {"job.ps", "..x", "a b", "\xC3\xA9"}) EXPECT_TRUE(safe_name(name)) << name;
     for (const char *name : {"", ".", "..", "a/b", "a\\b", "c:", "x:stream"}) EXPECT_FALSE(safe_name(name)) << name;

@@ -68,6 +68,49 @@ TEST_F(ConfigurationTest, AnArchiveIsFetchedFromWhereTheServerHasIt) {
     }
 }
 
+TEST_F(ConfigurationTest, RestoresAtOnceDoNotMixTheirArchives) {
+    const auto first = configuration.settings();
+    store(file, configuration.archive());
+    configuration.set("Color", "profile=" + pattern(300000));
+    const auto second = configuration.settings();
+    store(local.path("other"), configuration.archive());
+    server.answer("FT_checkError", {.held = true, .times = 1});
+    Ticket ticket;
+    EXPECT_EQ(SYSCONF_restoreConfiguration(connection, file.c_str(), ticket), TANVORO_RESULT_OK);
+    ASSERT_TRUE(server.wait_for_calls("FT_checkError")); // all of it has come
+    EXPECT_EQ(SYSCONF_restoreConfiguration(connection, local.path("other").c_str(), nullptr), TANVORO_RESULT_OK);
+    EXPECT_TRUE(configuration.settings() == second);
+    server.release();
+    EXPECT_EQ(ticket.result(), TANVORO_RESULT_OK);
+    EXPECT_TRUE(configuration.settings() == first);
+    EXPECT_EQ(left(), std::vector<std::string>());
+
+    // A server that makes no folder on the disk from which it restores.
+    for (const ScriptedAnswer &answer :
+         {ScriptedAnswer{.unknown = true}, ScriptedAnswer{.serve = outputs("dirName", "/harddisk0/tmp/")}}) {
+        configuration.set("Color", "none");
+        server.answer("FT_mktmpdir", answer);
+        EXPECT_EQ(SYSCONF_restoreConfiguration(connection, file.c_str(), nullptr), TANVORO_RESULT_OK);
+        EXPECT_TRUE(configuration.settings() == first);
+        EXPECT_EQ(left(), std::vector<std::string>());
+    }
+}
+
+TEST_F(ConfigurationTest, AnArchiveThatTheServerMayStillBeReadingStays) {
+    store(file, configuration.archive());
+    const std::pair<decltype(&SYSCONF_restoreConfiguration), const char *> restores[] = {
+        {SYSCONF_restoreConfiguration, "SYSCONF_restoreConfiguration"},
+        {SERVER_restoreConfiguration, "SERVER_restoreConfiguration"},
+    };
+    for (const auto &[call, procedure] : restores) {
+        server.answer(procedure, {.result = TANVORO_RESULT_TIMEOUT});
+        EXPECT_EQ(call(connection, file.c_str(), nullptr), TANVORO_RESULT_TIMEOUT);
+        const std::string place = server.received(procedure).at(0).text("filename");
+        ASSERT_TRUE(files.exists(place)) << place;
+        EXPECT_TRUE(files.content(place).text() == configuration.archive());
+    }
+}
+
 TEST_F(ConfigurationTest, CategoriesHaveTheirStatuses) {
     const char *names[] = {"Color", "Weather"};
     const Statuses unknown = {TANVORO_SAVE_RESTORE_STATUS_OK, TANVORO_SAVE_RESTORE_STATUS_CAT_UNKNOWN};
@@ -105,6 +148,17 @@ TEST_F(ConfigurationTest, CategoriesHaveTheirStatuses) {
               TANVORO_RESULT_OK);
     EXPECT_EQ(count, 0);
     EXPECT_EQ(statuses, nullptr);
+    count = 2;
+    server.answer("SYSCONF_saveConfigByCategories", {.result = 0});
+    on_server = const_cast<char *>("of an earlier call");
+    EXPECT_EQ(SYSCONF_saveConfigByCategoriesEx(connection, names, &statuses, &count, &on_server, nullptr),
+              TANVORO_RESULT_OK);
+    EXPECT_EQ(on_server, nullptr);
+    char **listed = const_cast<char **>(names);
+    count = 2;
+    EXPECT_EQ(SYSCONF_getFileCategories(connection, &listed, &count, file.c_str(), nullptr), TANVORO_RESULT_OK);
+    EXPECT_EQ(listed, nullptr);
+    EXPECT_EQ(count, 0);
     count = 2;
 
     server.forget();
@@ -168,6 +222,7 @@ TEST_F(ConfigurationTest, AFailureOfAnyStepIsOneOfTheCall) {
         server.answer(step, {.result = refused});
         EXPECT_EQ(call(), result);
         server.answer(step, {});
+        EXPECT_TRUE(contents(file) == configuration.archive()) << "the last good one has gone";
         EXPECT_EQ(left().empty(), cleaned);
         for (const std::string &name : left()) files.remove("/not-scsi0/" + name);
         store(file, configuration.archive());

@@ -1,5 +1,6 @@
 #include "api/init/domain_logon.h"
 
+#include "api/shared/answers.h"
 #include "api/shared/memory.h"
 #include "api/shared/text.h"
 #include "platform/trace.h"
@@ -43,7 +44,9 @@ TanvoroResult verify_domain_login(const char *login, const char *password, bool 
 TanvoroResult find_domain_user(TanvoroServerHandle &server, const char *login, std::string &auth_id) {
     const DomainLogin parts(login);
     Returned<char> answer;
-    AUTH_setLdapName(&server, parts.user.c_str(), parts.domain.c_str(), &answer.value, nullptr);
+    const TanvoroResult named =
+        AUTH_setLdapName(&server, parts.user.c_str(), parts.domain.c_str(), &answer.value, nullptr);
+    if (is_unanswered(named)) return named;
     const char *name = answer.value;
     if (!name) return TANVORO_RESULT_ACCESS_DENIED;
     auth_id = name;

@@ -101,10 +101,12 @@ TanvoroResult trpc_blocking_SERVER_restoreConfiguration(TanvoroServerHandle *ser
         }
     }
     const Credentials user = handle_credentials(server_handle);
-    return run_inner_call(nbticket, {.from = 50, .share = 49}, [&](TanvoroNBTicket *ticket) {
+    const TanvoroResult result = run_inner_call(nbticket, {.from = 50, .share = 49}, [&](TanvoroNBTicket *ticket) {
         return trpc_physical_SERVER_restoreConfiguration(server_handle, user.username.c_str(),
                                                          user.password.c_str(), name.c_str(), ticket);
     });
+    if (result == TANVORO_RESULT_TIMEOUT) files.keep(); // the server may still be reading it
+    return result;
 }
 
 } // namespace tanvoro

@@ -2,6 +2,7 @@
 
 #include "api/shared/newer_call.h"
 #include "api/shared/pause.h"
+#include "platform/files.h"
 
 namespace tanvoro {
 
@@ -24,6 +25,12 @@ TanvoroResult ServerFiles::make_folder() {
     folder_ = made_folder_.value;
     if (folder_.back() != '/' && folder_.back() != '\\') folder_ += '/';
     return TANVORO_RESULT_OK;
+}
+
+void ServerFiles::keep() noexcept {
+    temporary_.clear();
+    temporary_folders_.clear();
+    tanvoro_core_free(made_folder_.release());
 }
 
 /// Removes something of this object's own with FT_delete or FT_rmrfdir. Nobody else has anything of that name, so
@@ -57,9 +64,12 @@ TanvoroResult ServerFiles::send(const char *local_name, const std::string &name,
 TanvoroResult ServerFiles::fetch(const std::string &name, const char *local_name, TanvoroNBTicket *caller,
                                  const StepProgress &progress) {
     if (!session_) return session_.result();
-    return run_inner_call(caller, progress, [&](TanvoroNBTicket *ticket) {
-        return FT_getFile(session_.get(), name.c_str(), local_name, ticket);
+    FileSuccessor file(local_name);
+    const TanvoroResult result = run_inner_call(caller, progress, [&](TanvoroNBTicket *ticket) {
+        return FT_getFile(session_.get(), name.c_str(), file.name(), ticket);
     });
+    if (result != TANVORO_RESULT_OK) return result;
+    return file.take_over() == 0 ? TANVORO_RESULT_OK : TANVORO_RESULT_CANNOT_ACCESS_LOCAL_PATH;
 }
 
 TanvoroResult ServerFiles::finish() noexcept {

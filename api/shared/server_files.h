@@ -38,12 +38,15 @@ public:
     void remove_at_end(std::string name) { temporary_.push_back(std::move(name)); }
     /// The same for a folder, with all that it holds then.
     void remove_folder_at_end(std::string name) { temporary_folders_.push_back(std::move(name)); }
+    /// Leaves on the server what is there, because the server may still need it.
+    void keep() noexcept;
     /// Removes a file now, where it matters whether that can be done.
     TanvoroResult remove(const std::string &name);
 
     // Transfers as steps of the caller's: see run_inner_call().
     TanvoroResult send(const char *local_name, const std::string &name, TanvoroNBTicket *caller,
                        const StepProgress &progress);
+    /// An earlier file of that name, such as the last backup, stays until this one is whole.
     TanvoroResult fetch(const std::string &name, const char *local_name, TanvoroNBTicket *caller,
                         const StepProgress &progress);
 

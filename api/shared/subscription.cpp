@@ -62,15 +62,22 @@ void Subscription::cancel(void *subscription) noexcept {
     static_cast<Subscription *>(subscription)->end(TANVORO_RESULT_OK);
 }
 
+void Subscription::lose(const TanvoroConMessage &message, TanvoroResult reason) noexcept {
+    if (nb_is_canceled(ticket_)) return; // nobody wants it any more
+    tanvoro_trace("an event of message code %d could not be delivered\n", message.code);
+    end(reason);
+}
+
 void Subscription::receive(TanvoroConMessage *message, void *subscription) noexcept {
     auto &self = *static_cast<Subscription *>(subscription);
     if (self.result_ != TANVORO_RESULT_PENDING) return;
     const TicketScope scope(self.ticket_->ticket_id, TicketScope::LateCalls::Refused);
     try {
         self.handler_(self, *message);
+    } catch (const LostEvent &event) {
+        self.lose(*message, event.reason);
     } catch (...) {
-        tanvoro_trace("an event of message code %d could not be delivered\n", message->code);
-        self.end(result_of_exception());
+        self.lose(*message, result_of_exception());
     }
 }
 

@@ -9,17 +9,22 @@
 //             event.event_type = message.arg2;
 //             event.lp_name = copy_text(MessageTexts(message).next());
 //             if (message.arg2 == TANVORO_LPEVENTTYPE_DELETED) return true;
-//             return fetched(LP_getAttributes(handle, event.lp_name, &event.attributes, nullptr)) &&
-//                    event.attributes;
+//             const TanvoroResult result = read_about_event(handle->server_handle, [&] {
+//                 return LP_getAttributes(handle, event.lp_name, &event.attributes, nullptr);
+//             });
+//             return result == TANVORO_RESULT_OK && event.attributes;
 //         };
 //         return follow_events<TanvoroLpEvent>(handle->server_handle, nbticket, {callback, local_state},
 //                                              {.codes = {message_logical_printer}, .read = read});
 //     }
 //
-// A subscription leaves nothing out. An event that cannot be delivered, because there is no memory for it, ends the
-// subscription, whose result says why: the program knows then that it has to look at the server anew.
+// A subscription leaves nothing out. An event that cannot be delivered, because there is no memory for it or the
+// server is not heard in time, ends the subscription, whose result says why: the program knows then that it has to
+// look at the server anew. Only what has gone on the server meanwhile is left out.
 #pragma once
 
+#include "api/shared/answers.h"
+#include "api/shared/pause.h"
 #include "platform/connection.h"
 #include "platform/owner.h"
 #include "platform/ticket.h"
@@ -67,6 +72,7 @@ public:
 private:
     int32_t uid() const noexcept;
     void end(TanvoroResult result) noexcept;
+    void lose(const TanvoroConMessage &message, TanvoroResult reason) noexcept;
     static void receive(TanvoroConMessage *message, void *subscription) noexcept;
     static void cancel(void *subscription) noexcept;
 
@@ -79,8 +85,25 @@ private:
     CancelHook hook_;
 };
 
-/// The answer of a call that reads more about an event: whether it has come. Without memory for it the event is
-/// lost.
+/// Thrown where an event is lost: the subscription ends with that result.
+struct LostEvent {
+    TanvoroResult reason;
+};
+
+/// Makes a call that reads more about an event, and gives the server's answer. A connection that is just coming
+/// back is waited for. When the server is not heard, or has forgotten the session, the event is lost.
+template <class Call>
+TanvoroResult read_about_event(const TanvoroServerHandle *server, Call call) {
+    constexpr Milliseconds moment(250);
+    TanvoroResult result = call();
+    while (result == TANVORO_RESULT_CONNECTION_FAILED && reconnects(server) && pause(nullptr, moment))
+        result = call();
+    if (is_unanswered(result) || result == TANVORO_RESULT_INVALID_HANDLE) throw LostEvent{result};
+    return result;
+}
+
+/// The answer of a call that reads more about an event, which comes also without: whether there is more. Without
+/// memory for it the event is lost.
 inline bool fetched(TanvoroResult result) {
     if (result == TANVORO_RESULT_OUT_OF_MEMORY) throw std::bad_alloc();
     return result == TANVORO_RESULT_OK;
