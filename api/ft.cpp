@@ -261,6 +261,8 @@ TanvoroResult trpc_blocking_FT_getFileEx(TanvoroSessionHandle *handle, const cha
         return piece;
     });
     if (file.close() != 0 && result == TANVORO_RESULT_OK) return write_failure();
+    // The server's file has lost its end meanwhile, or the server could not read on.
+    if (result == TANVORO_RESULT_OK && transfer.moved() < length) return TANVORO_RESULT_SYSTEM_ERROR;
     return result;
 }
 

@@ -284,6 +284,20 @@ TEST_F(RemoteFiles, AShortLocalWriteIsNoSuccess) {
     EXPECT_TRUE(contents(local.path("copy")) == pattern(piece + 100));
 }
 
+/// The server answers every read, but one before the end of the file with nothing.
+TEST_F(RemoteFiles, HalfADownloadIsNoSuccess) {
+    const std::string copy = local.path("copy");
+    files.put(remote, pattern(3 * piece));
+    for (const char *procedure : {"FT_read64", "FT_read"}) {
+        server.answer(procedure, {.times = 1});
+        server.answer(procedure, {.result = TANVORO_RESULT_OK, .times = 1});
+        EXPECT_EQ(FT_getFile(session, remote, copy.c_str(), nullptr), TANVORO_RESULT_SYSTEM_ERROR) << procedure;
+        EXPECT_TRUE(contents(copy) == pattern(piece)) << procedure;
+        EXPECT_EQ(FT_getFile(session, remote, copy.c_str(), nullptr), TANVORO_RESULT_OK) << procedure;
+        server.answer(procedure, {.unknown = true}); // as on older servers
+    }
+}
+
 /// A name that is not UTF-8 shows which names are taken for that.
 TEST_F(RemoteFiles, NamesAreUtf8WhereTheProgramSaysSo) {
     const std::string file = local.path("\xff");
