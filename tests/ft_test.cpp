@@ -450,6 +450,14 @@ TEST_F(RemoteFiles, NoOffsetIsCutToThirtyTwoBits) {
     EXPECT_EQ(files.content(remote).size(), int64_t{1} << 31);
 }
 
+/// The end of what is written has to have a number too.
+TEST_F(RemoteFiles, NothingLiesBehindTheLargestOffset) {
+    EXPECT_EQ(FT_write64(session, remote, "bytes", INT64_MAX - 4, 5, nullptr), TANVORO_RESULT_OFFSET_OUT_OF_RANGE);
+    EXPECT_FALSE(files.exists(remote));
+    EXPECT_EQ(FT_write64(session, remote, "bytes", INT64_MAX - 5, 5, nullptr), TANVORO_RESULT_OK);
+    EXPECT_EQ(files.content(remote).read(INT64_MAX - 5, 10), "bytes");
+}
+
 // ---- The file tree
 
 TEST_F(RemoteFiles, FoldersAndFilesOnTheServer) {
@@ -510,6 +518,52 @@ TEST_F(RemoteFiles, ALockKeepsOtherSessionsOut) {
     EXPECT_EQ(files.content(remote).text(), "mine");
     EXPECT_EQ(FT_unlockFile(session, remote, nullptr), TANVORO_RESULT_OK);
     EXPECT_EQ(FT_lockFile(other, remote, nullptr), TANVORO_RESULT_OK);
+}
+
+/// It is there for the holder's own changes, and keeps others out meanwhile.
+TEST_F(RemoteFiles, ALockOutlivesWhatItsHolderDoes) {
+    Session other(connection, FT_openSession, FT_closeSession);
+    const std::string folder = "/harddisk0/folder", file = folder + "/file", moved = folder + "/moved";
+    const std::string name = local.file("newer");
+    files.put(file, "old");
+    ASSERT_EQ(FT_lockFile(session, file.c_str(), nullptr), TANVORO_RESULT_OK);
+    EXPECT_EQ(FT_putFile(session, name.c_str(), file.c_str(), nullptr), TANVORO_RESULT_OK);
+    EXPECT_EQ(FT_putFile(other, name.c_str(), file.c_str(), nullptr), TANVORO_RESULT_FILE_LOCKED);
+    EXPECT_EQ(FT_rmrfdir(other, folder.c_str(), nullptr), TANVORO_RESULT_FILE_LOCKED);
+    EXPECT_EQ(FT_move(session, file.c_str(), moved.c_str(), nullptr), TANVORO_RESULT_OK);
+    EXPECT_EQ(FT_delete(other, moved.c_str(), nullptr), TANVORO_RESULT_FILE_LOCKED);
+    EXPECT_EQ(FT_putFile(other, name.c_str(), file.c_str(), nullptr), TANVORO_RESULT_OK);
+
+    // Also when nothing is left of the file.
+    EXPECT_EQ(FT_delete(session, moved.c_str(), nullptr), TANVORO_RESULT_OK);
+    EXPECT_EQ(FT_putFile(other, name.c_str(), moved.c_str(), nullptr), TANVORO_RESULT_FILE_LOCKED);
+    EXPECT_EQ(FT_unlockFile(session, moved.c_str(), nullptr), TANVORO_RESULT_OK);
+    EXPECT_EQ(FT_putFile(other, name.c_str(), moved.c_str(), nullptr), TANVORO_RESULT_OK);
+    EXPECT_EQ(FT_lockFile(session, file.c_str(), nullptr), TANVORO_RESULT_OK);
+    EXPECT_EQ(FT_rmrfdir(session, folder.c_str(), nullptr), TANVORO_RESULT_OK);
+    EXPECT_FALSE(files.exists(folder));
+}
+
+TEST_F(RemoteFiles, AClientThatHasGoneKeepsNobodyOut) {
+    const ShortSleeps sleeps;
+    std::optional<LastingConnection> lasting(std::in_place, server);
+    TanvoroSessionHandle holder{}; // which nobody closes
+    uint8_t myself = 0;
+    files.put(remote, "bytes");
+    ASSERT_EQ(FT_openSession(*lasting, &holder, nullptr), TANVORO_RESULT_OK);
+    ASSERT_EQ(FT_lockFile(&holder, remote, nullptr), TANVORO_RESULT_OK);
+    server.cut();
+    ASSERT_TRUE(lasting->made(2));
+    EXPECT_EQ(FT_isFileLocked(&holder, remote, &myself, nullptr), TANVORO_RESULT_FILE_LOCKED);
+    EXPECT_EQ(myself, 1);
+
+    Connection connection(server);
+    Session session(connection, FT_openSession, FT_closeSession);
+    EXPECT_EQ(FT_lockFile(session, remote, nullptr), TANVORO_RESULT_FILE_LOCKED);
+    lasting.reset();
+    ASSERT_TRUE(server.wait_for_connections(1));
+    EXPECT_EQ(FT_isFileLocked(session, remote, &myself, nullptr), TANVORO_RESULT_OK);
+    EXPECT_EQ(FT_lockFile(session, remote, nullptr), TANVORO_RESULT_OK);
 }
 
 TEST_F(RemoteFiles, OtherStoresUseTheTreeToo) {
