@@ -232,6 +232,35 @@ TEST_F(RemoteFiles, APushWhoseConnectionHasGoneIsNoSuccess) {
     EXPECT_EQ(ticket.result(), TANVORO_RESULT_CONNECTION_FAILED);
 }
 
+/// The server lacks what it would need to say so, or to take pushes at all.
+TEST_F(RemoteFiles, AFileThatWasPushedInPartIsNoSuccess) {
+    const std::string bytes = pattern(3 * piece), name = local.file(bytes);
+    const auto push = [&](TanvoroSessionHandle *session) {
+        return FT_pushFile(session, name.c_str(), remote, nullptr);
+    };
+    server.fingerprint("FT_checkError", "another version's");
+    Connection other(server);
+    Session others(other, FT_openSession, FT_closeSession);
+    server.answer("FT_checkError", {.unknown = true});
+    for (Session *each : {&session, &others}) {
+        files.set_capacity(piece);
+        EXPECT_EQ(push(*each), TANVORO_RESULT_SYSTEM_ERROR);
+        files.set_capacity(INT64_MAX);
+        EXPECT_EQ(push(*each), TANVORO_RESULT_OK);
+        EXPECT_TRUE(files.content(remote).text() == bytes);
+    }
+    // What is there can be an old file that the server did not touch.
+    EXPECT_EQ(FT_lockFile(others, remote, nullptr), TANVORO_RESULT_OK);
+    EXPECT_EQ(push(session), TANVORO_RESULT_FILE_LOCKED);
+    EXPECT_EQ(FT_unlockFile(others, remote, nullptr), TANVORO_RESULT_OK);
+
+    server.answer("FT_checkError", {});
+    server.answer("FT_pushBuffer64", {.unknown = true});
+    EXPECT_EQ(push(session), TANVORO_RESULT_FUNCTION_NOT_AVAILABLE);
+    EXPECT_EQ(push(session), TANVORO_RESULT_OK); // with answers
+    EXPECT_TRUE(files.content(remote).text() == bytes);
+}
+
 /// A server in this process answers other calls before it has read the connection.
 TEST_F(RemoteFiles, APushedFileIsThereWhenTheCallReturns) {
     server.serve_in_process();
