@@ -3,6 +3,7 @@
 #include "bodies/dl.h"
 #include "api/shared/memory.h"
 #include "api/shared/newer_call.h"
+#include "api/shared/pause.h"
 #include "api/shared/subscription.h"
 #include "api/shared/transfer.h"
 #include "platform/connection.h"
@@ -132,7 +133,10 @@ public:
             if (!connection_.stands()) result = TANVORO_RESULT_CONNECTION_FAILED;
         }
         if (nb_is_canceled(ticket_)) result = given_up_ = TANVORO_RESULT_CANCELED;
-        if (given_up_ != TANVORO_RESULT_OK) DL_cancel(handle_, nullptr);
+        if (given_up_ != TANVORO_RESULT_OK) {
+            await_connection(server_);
+            DL_cancel(handle_, nullptr);
+        }
         return result;
     }
 

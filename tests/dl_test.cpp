@@ -433,14 +433,17 @@ TEST_F(PrintDataTest, AJobIsNotContinuedOnAnotherConnection) {
     pipe.close();
     EXPECT_EQ(ticket.result(), TANVORO_RESULT_CONNECTION_FAILED);
 
-    // A cancel reaches the call inside, which waits for the next connection.
+    // A cancel reaches the call inside, which waits for the next connection. That one takes the job back.
     open(1, 5, lasting);
     server.welcome({.refusal = -16});
     server.answer("DL_checkError", {.cut_before = true});
     Ticket canceled;
     ASSERT_EQ(DL_writeBuffer(&session, bytes.data(), piece, canceled), TANVORO_RESULT_OK);
     ASSERT_TRUE(server.wait_for_calls("DL_checkError"));
-    EXPECT_EQ(canceled.cancel(), TANVORO_RESULT_CANCELED);
+    EXPECT_EQ(NB_cancel(canceled), TANVORO_RESULT_OK);
+    server.welcome({});
+    EXPECT_EQ(canceled.result(), TANVORO_RESULT_CANCELED);
+    EXPECT_FALSE(job_exists());
 }
 
 /// The link breaks between two calls. What the server never saw, only the client can miss.
