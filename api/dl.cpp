@@ -1,8 +1,8 @@
 // Print data: what the library does itself. It opens the sessions in which programs hand new jobs to a server,
 // sends their data from memory and from local files, and follows the server's back channel.
 #include "bodies/dl.h"
+#include "api/shared/answers.h"
 #include "api/shared/memory.h"
-#include "api/shared/newer_call.h"
 #include "api/shared/pause.h"
 #include "api/shared/subscription.h"
 #include "api/shared/transfer.h"
@@ -82,6 +82,12 @@ TanvoroResult check_error(TanvoroSessionHandle *handle) {
 
 // ---- Sessions
 
+/// Whether the server can say what became of a job's data. The call trace does not show the question.
+bool confirms_data(TanvoroSessionHandle *session) {
+    const TanvoroResult answer = trpc_blocking_physical_DL_checkError(session, nullptr);
+    return !is_unanswered(answer) && !is_missing(answer);
+}
+
 /// Learns whether the server takes data that it does not answer, and can say later what became of it. Until it has
 /// said so again, what is known already holds: other sessions of the connection may be sending.
 void ask_for_push(TanvoroServerHandle *server, TanvoroSessionHandle *session) {
@@ -90,9 +96,7 @@ void ask_for_push(TanvoroServerHandle *server, TanvoroSessionHandle *session) {
     int32_t major = 0, minor = 0;
     DL_query_api_version(server, &major, &minor, nullptr);
     bool capable = (major > 1 || (major == 1 && minor >= 5)) && !refuses_pushes(read_shared(server->uid));
-    // Once is enough. The call trace does not show this question.
-    if (capable && !extension->dl_push_capable)
-        capable = session && !is_missing(trpc_blocking_physical_DL_checkError(session, nullptr));
+    if (capable && !extension->dl_push_capable) capable = session && confirms_data(session); // once is enough
     extension->dl_push_capable = capable;
 }
 

@@ -1,8 +1,8 @@
 // Remote files: what the library does itself. It moves files to and from the server in pieces, and follows the
 // server's drives.
 #include "bodies/ft.h"
+#include "api/shared/answers.h"
 #include "api/shared/memory.h"
-#include "api/shared/newer_call.h"
 #include "api/shared/server_files.h"
 #include "api/shared/subscription.h"
 #include "api/shared/transfer.h"

@@ -9,11 +9,6 @@
 
 namespace tanvoro {
 
-/// Whether the call has this result because the server lacks the procedure, or has another version of it.
-inline bool is_missing(TanvoroResult result) noexcept {
-    return result == TANVORO_RESULT_FUNCTION_NOT_AVAILABLE || result == TANVORO_RESULT_FUNCTION_NOT_COMPATIBLE;
-}
-
 /// Makes the newer call, and the older one when the server lacks the newer. Any other failure is the answer: also a
 /// procedure of another version (TANVORO_RESULT_FUNCTION_NOT_COMPATIBLE) and a lost connection, on which the call
 /// may have been carried out.
