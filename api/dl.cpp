@@ -1,9 +1,12 @@
 // Print data: what the library does itself. It opens the sessions in which programs hand new jobs to a server,
 // sends their data from memory and from local files, and follows the server's back channel.
 #include "bodies/dl.h"
+#include "api/shared/answers.h"
 #include "api/shared/memory.h"
+#include "api/shared/pause.h"
 #include "api/shared/subscription.h"
 #include "api/shared/transfer.h"
+#include "platform/connection.h"
 #include "platform/ticket.h"
 #include "platform/trace.h"
 #include <tanvoro/dl.h>
@@ -59,36 +62,52 @@ private:
     int32_t session_id_;
 };
 
-/// The error state of the session's job. Data that was pushed on an earlier connection may be missing in it.
+/// Whether the server has shown on this connection that it takes no pushes, whatever its version promises.
+bool refuses_pushes(int32_t uid) noexcept {
+    return trpc_refused_one_way(uid, "DL_pushBuffer");
+}
+
+/// The error state of the session's job. Data that was pushed on an earlier connection may be missing in it, and
+/// what a server without pushes got is missing. From a server that cannot tell, nobody learns what has come.
 TanvoroResult check_error(TanvoroSessionHandle *handle) {
     PushedData pushed(handle);
     const std::optional<FirstConnection> connection = pushed.connection();
-    const TanvoroResult result = trpc_physical_DL_checkError(handle, nullptr);
+    TanvoroResult result = trpc_physical_DL_checkError(handle, nullptr);
     if (connection && !connection->stands()) return TANVORO_RESULT_CONNECTION_FAILED;
     if (result == TANVORO_RESULT_OK) pushed.forget();
+    if (connection && refuses_pushes(connection->uid())) result = TANVORO_RESULT_FUNCTION_NOT_AVAILABLE;
+    if (connection && is_missing(result)) tanvoro_get_tshx(handle->server_handle)->dl_push_capable = false;
     return result;
 }
 
 // ---- Sessions
 
-/// Learns whether the server takes data that it does not answer. Until it has said so again, what is known already
-/// holds: other sessions of the connection may be sending.
-void ask_for_push(TanvoroServerHandle *server) {
+/// Whether the server can say what became of a job's data. The call trace does not show the question.
+bool confirms_data(TanvoroSessionHandle *session) {
+    const TanvoroResult answer = trpc_blocking_physical_DL_checkError(session, nullptr);
+    return !is_unanswered(answer) && !is_missing(answer);
+}
+
+/// Learns whether the server takes data that it does not answer, and can say later what became of it. Until it has
+/// said so again, what is known already holds: other sessions of the connection may be sending.
+void ask_for_push(TanvoroServerHandle *server, TanvoroSessionHandle *session) {
     TanvoroServerHandleExtension *extension = tanvoro_get_tshx(server);
     if (!extension) return;
     int32_t major = 0, minor = 0;
     DL_query_api_version(server, &major, &minor, nullptr);
-    extension->dl_push_capable = major > 1 || (major == 1 && minor >= 5);
+    bool capable = (major > 1 || (major == 1 && minor >= 5)) && !refuses_pushes(read_shared(server->uid));
+    if (capable && !extension->dl_push_capable) capable = session && confirms_data(session); // once is enough
+    extension->dl_push_capable = capable;
 }
 
 /// Opens a session with the connection's user name and password.
 template <class Open>
-TanvoroResult open_session(TanvoroServerHandle *server, const TanvoroSessionHandle *session, Open open) {
+TanvoroResult open_session(TanvoroServerHandle *server, TanvoroSessionHandle *session, Open open) {
     if (!server || !session) return TANVORO_RESULT_INVALID_HANDLE; // nobody could close the session
     const Credentials credentials = handle_credentials(server);
     const TanvoroResult result = open(credentials.username.c_str(), credentials.password.c_str());
     if (result == TANVORO_RESULT_OK) PushedData(session).forget(); // of an earlier session with this id
-    ask_for_push(server);
+    ask_for_push(server, result == TANVORO_RESULT_OK ? session : nullptr);
     return result;
 }
 
@@ -114,10 +133,14 @@ public:
         TanvoroResult result = transfer_.run(next);
         if (result == TANVORO_RESULT_OK && pushed_) {
             if (confirm) result = check_error(handle_);
+            if (is_missing(result)) given_up_ = result; // whoever sends the data again would print it twice
             if (!connection_.stands()) result = TANVORO_RESULT_CONNECTION_FAILED;
         }
         if (nb_is_canceled(ticket_)) result = given_up_ = TANVORO_RESULT_CANCELED;
-        if (given_up_ != TANVORO_RESULT_OK) DL_cancel(handle_, nullptr);
+        if (given_up_ != TANVORO_RESULT_OK) {
+            await_connection(server_);
+            DL_cancel(handle_, nullptr);
+        }
         return result;
     }
 

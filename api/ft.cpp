@@ -1,10 +1,12 @@
 // Remote files: what the library does itself. It moves files to and from the server in pieces, and follows the
 // server's drives.
 #include "bodies/ft.h"
+#include "api/shared/answers.h"
 #include "api/shared/memory.h"
 #include "api/shared/server_files.h"
 #include "api/shared/subscription.h"
 #include "api/shared/transfer.h"
+#include "platform/connection.h"
 #include "platform/handle.h"
 #include "platform/trace.h"
 
@@ -47,10 +49,11 @@ public:
         if (!push_) return;
         int32_t major = 0, minor = 0;
         FT_query_api_version(handle_->server_handle, &major, &minor, nullptr);
-        // Calls that a server in this process serves would overtake what is pushed.
-        push_ = (major > 1 || (major == 1 && minor >= 8)) && !read_shared(handle_->server_handle->use_lpc);
         long_offsets_ = major != 1 || minor >= 10;
         connection_ = FirstConnection(handle_->server_handle);
+        const bool promised = major > 1 || (major == 1 && minor >= 8);
+        // Calls that a server in this process serves would overtake what is pushed.
+        push_ = promised && !refuses_pushes() && !read_shared(handle_->server_handle->use_lpc);
     }
 
     /// An empty file has to be sent like any other, or the server would not have it. A push does that at its end.
@@ -72,24 +75,42 @@ public:
     /// Tells the server that the file has ended, and gives the upload's result: the server may have found a failure
     /// only after it had answered the pieces. What was pushed has arrived when the server answers a later call on
     /// the connection that carried it.
-    TanvoroResult finish(TanvoroResult result) {
+    TanvoroResult finish(TanvoroResult result, int64_t sent = 0) {
         if (push_ && (result == TANVORO_RESULT_OK || result == TANVORO_RESULT_CANCELED))
             trpc_physical_FT_pushBuffer(handle_, name_, nullptr, 0, 0, nullptr);
-        TanvoroResult verdict = trpc_blocking_FT_checkError(handle_, nullptr);
-        if (verdict == TANVORO_RESULT_FUNCTION_NOT_AVAILABLE || verdict == TANVORO_RESULT_FUNCTION_NOT_COMPATIBLE) {
-            int64_t length = 0;
-            verdict = push_ ? remote_length(handle_, name_, length) : TANVORO_RESULT_OK;
-        }
+        const TanvoroResult verdict = ask_for_failure(sent);
         if (result != TANVORO_RESULT_OK) return result;
-        return push_ && !connection_.stands() ? TANVORO_RESULT_CONNECTION_FAILED : verdict;
+        if (push_ && !connection_.stands()) return TANVORO_RESULT_CONNECTION_FAILED;
+        return push_ && refuses_pushes() ? TANVORO_RESULT_FUNCTION_NOT_AVAILABLE : verdict;
     }
 
+    /// Whether the success follows from nothing but the length of the server's file.
+    bool guessed() const noexcept { return guessed_; }
+
 private:
+    /// A server that cannot say what became of pushes has at least a file of some length.
+    TanvoroResult ask_for_failure(int64_t sent) {
+        const TanvoroResult failure = trpc_blocking_FT_checkError(handle_, nullptr);
+        if (!is_missing(failure)) return failure;
+        if (!push_) return TANVORO_RESULT_OK;
+        guessed_ = true;
+        int64_t length = 0;
+        const TanvoroResult result = remote_length(handle_, name_, length);
+        return result == TANVORO_RESULT_OK && length < sent ? TANVORO_RESULT_SYSTEM_ERROR : result;
+    }
+
+    /// Whether the server has shown on this connection that it takes no pushes, whatever its version promises.
+    bool refuses_pushes() const noexcept {
+        return trpc_refused_one_way(connection_.uid(), "FT_pushBuffer") ||
+               trpc_refused_one_way(connection_.uid(), "FT_pushBuffer64");
+    }
+
     TanvoroSessionHandle *handle_;
     const char *name_;
     bool push_;
     FirstConnection connection_;
     bool long_offsets_ = true;
+    bool guessed_ = false;
 };
 
 TanvoroResult send_file(UploadRoad &road, const LocalFile &file, char *buffer, Transfer &transfer) {
@@ -123,11 +144,12 @@ TanvoroResult upload(bool push, TanvoroSessionHandle *handle, const char *local_
     const TanvoroResult deleted = FT_delete(handle, remote_name, nullptr);
     road.choose();
     Transfer transfer(ticket, file.size());
-    const TanvoroResult result = road.finish(send_file(road, file, buffer.get(), transfer));
-    // The pieces may have gone into an old file that the server could not delete.
+    const TanvoroResult sent = send_file(road, file, buffer.get(), transfer);
+    const TanvoroResult result = road.finish(sent, transfer.moved());
     const bool kept = deleted != TANVORO_RESULT_OK && deleted != TANVORO_RESULT_FILE_NOT_FOUND;
-    if (kept && result == TANVORO_RESULT_OK && has_old_end(handle, remote_name, transfer.moved())) return deleted;
-    return result;
+    if (!kept || result != TANVORO_RESULT_OK) return result;
+    // The pieces may have gone into an old file that the server could not delete, or the file is all old.
+    return road.guessed() || has_old_end(handle, remote_name, transfer.moved()) ? deleted : result;
 }
 
 // ---- Downloads
@@ -261,6 +283,8 @@ TanvoroResult trpc_blocking_FT_getFileEx(TanvoroSessionHandle *handle, const cha
         return piece;
     });
     if (file.close() != 0 && result == TANVORO_RESULT_OK) return write_failure();
+    // The server's file has lost its end meanwhile, or the server could not read on.
+    if (result == TANVORO_RESULT_OK && transfer.moved() < length) return TANVORO_RESULT_SYSTEM_ERROR;
     return result;
 }
 

@@ -480,6 +480,10 @@ bool ClientEnd::handle(Frame &frame) {
     const FrameHeader &header = frame.header;
     switch (header.type) {
     case FrameType::Reply: {
+        if (header.id == 0) {
+            note_refusal(frame);
+            return true;
+        }
         Buffer reply;
         frame.take_body(reply);
         std::unique_lock lock(mutex_);
@@ -523,6 +527,16 @@ bool ClientEnd::handle(Frame &frame) {
     case FrameType::Moved: return true;
     default: return false;
     }
+}
+
+/// The server lacks the procedure of a one-way call. It says so for each of them.
+void ClientEnd::note_refusal(const Frame &frame) {
+    constexpr size_t most = 16; // the interface has fewer one-way procedures
+    HeadReader head(frame.head);
+    const std::string_view procedure = head.get_text();
+    if (frame.header.value != call_unknown_procedure || procedure.empty() || refused_one_way(procedure)) return;
+    std::lock_guard lock(mutex_);
+    if (refused_.size() < most) refused_.emplace_back(procedure);
 }
 
 bool ClientEnd::handle_message(Frame &frame) {

@@ -7,6 +7,9 @@
 #include "platform/greeting.h"
 #include "platform/link.h"
 
+#include <algorithm>
+#include <string>
+
 namespace tanvoro {
 
 class ClientEnd : public Link {
@@ -56,6 +59,12 @@ public:
         std::swap(fingerprints_, table);
     }
 
+    /// Whether the server has refused a one-way call of the procedure.
+    bool refused_one_way(std::string_view procedure) {
+        std::lock_guard lock(mutex_);
+        return std::ranges::find(refused_, procedure) != refused_.end();
+    }
+
     int32_t uid = 0;
     std::atomic<const TanvoroServerHandle *> handle_record{nullptr}; // the one that the connection is bound to
 
@@ -65,6 +74,7 @@ private:
     struct Exchange;
 
     bool handle(Frame &frame) override;
+    void note_refusal(const Frame &frame);
     bool handle_message(Frame &frame);
     bool reads_always() const noexcept override { return true; }
     void ended() noexcept override;
@@ -91,6 +101,7 @@ private:
     const Admission admission_;
     std::shared_ptr<Channel> channel_;
     FingerprintTable fingerprints_;
+    std::vector<std::string> refused_; // procedures
 
     enum class Session { None, Begun, Made } session_ = Session::None; // for sealed frames
     std::condition_variable secured_;

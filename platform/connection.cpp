@@ -206,6 +206,11 @@ int32_t trpc_call(int32_t uid, const RemoteCall &call, Buffer &reply) {
     return status;
 }
 
+bool trpc_refused_one_way(int32_t uid, const char *procedure) noexcept {
+    EndPointer end = find_end(uid);
+    return end && end->refused_one_way(procedure);
+}
+
 int32_t trpc_start_call(int32_t uid, const RemoteCall &call, StartedCall &started) {
     EndPointer end = find_end(uid);
     if (end) return end->start(call, started);

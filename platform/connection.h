@@ -86,6 +86,10 @@ TANVORO_CORE_API void tanvoro_set_idle_timeout(int32_t uid, int32_t seconds) noe
 /// CallFailure; or the server's own negative status.
 TANVORO_CORE_API int32_t trpc_call(int32_t uid, const RemoteCall &call, Buffer &reply);
 
+/// Whether the server has refused a one-way call of the procedure on this connection because it lacks it, so that
+/// nothing of what such calls carried has come. It says so before it answers a later call.
+TANVORO_CORE_API bool trpc_refused_one_way(int32_t uid, const char *procedure) noexcept;
+
 /// A remote call that no thread waits for.
 class StartedCall {
 public:

@@ -12,6 +12,8 @@
 //             gets a Reply with the server's part
 //   Sealed    in both directions: records of the inner TLS session, inside which frames like these travel
 //   Moved     in both directions: the last frame on this socket; the next one follows on another
+//
+// For a one-way call of a procedure that the server lacks it sends a Reply too, without an id but with the name.
 #pragma once
 
 #include "platform/heap.h"

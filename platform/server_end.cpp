@@ -285,6 +285,10 @@ public:
             reply(id, call_no_reply, {}, false);
     }
     void refuse_procedure(uint32_t id) override { reply(id, call_unknown_procedure, {}, false); }
+    void refuse_one_way(const std::string &procedure) override {
+        FrameStart start(FrameType::Reply, 0, call_unknown_procedure);
+        link_->send(start.put_text(procedure));
+    }
     void progress(uint32_t id, float percent, int32_t count_increment) override {
         FrameStart start(FrameType::Progress, id, count_increment);
         link_->send(start.put(percent));

@@ -58,6 +58,8 @@ public:
     virtual void reply(uint32_t id, int32_t status, std::span<const uint8_t> body, bool sealed = false) = 0;
     /// The server does not have the procedure.
     virtual void refuse_procedure(uint32_t id) = 0;
+    /// The same for a one-way call, whose client does not wait for an answer.
+    virtual void refuse_one_way(const std::string &procedure) = 0;
     virtual void progress(uint32_t id, float percent, int32_t count_increment) = 0;
     virtual void message(const TanvoroConMessage &message) = 0;
     /// Sends bytes as they are, for tests of what a client does with a broken server.

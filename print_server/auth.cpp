@@ -62,7 +62,13 @@ bool Accounts::log_in(const Call &call) {
 int Accounts::sessions(const std::string &family) const {
     const auto lock = server_.lock();
     return static_cast<int>(std::ranges::count_if(
-        sessions_, [&](const auto &entry) { return family.empty() || entry.second == family; }));
+        sessions_, [&](const auto &entry) { return family.empty() || entry.second.family == family; }));
+}
+
+bool Accounts::has_client(int32_t session) const {
+    const auto lock = server_.lock();
+    const auto found = sessions_.find(session);
+    return found != sessions_.end() && server_.is_connected(found->second.con_handle);
 }
 
 bool Accounts::serves(const Procedure &procedure) noexcept {
@@ -77,8 +83,9 @@ int32_t Accounts::serve(Call &call, const Handler &handler) {
     if (parameter->direction == Direction::Out) return open_session(call, *parameter, handler);
 
     const auto session = sessions_.find(static_cast<int32_t>(call.number(parameter->name)));
-    if (session == sessions_.end() || session->second != procedure.family->name)
+    if (session == sessions_.end() || session->second.family != procedure.family->name)
         return TANVORO_RESULT_INVALID_HANDLE;
+    session->second.con_handle = call.con_handle();
     const int32_t result = handler(call);
     if (result == TANVORO_RESULT_OK && closes_session(procedure.name)) sessions_.erase(session);
     return result;
@@ -87,7 +94,7 @@ int32_t Accounts::serve(Call &call, const Handler &handler) {
 int32_t Accounts::open_session(Call &call, const Field &session, const Handler &handler) {
     if (takes_password(*call.procedure()) && !log_in(call)) return TANVORO_RESULT_ACCESS_DENIED;
     const int32_t id = ++last_session_;
-    sessions_[id] = call.procedure()->family->name;
+    sessions_[id] = {call.procedure()->family->name, call.con_handle()};
     call.set(session.name, id);
     const int32_t result = handler(call);
     if (result != TANVORO_RESULT_OK) sessions_.erase(id);

@@ -24,6 +24,8 @@ public:
     /// How many sessions are open now, of one family or of all. A session lives until it is closed, whatever
     /// becomes of the connection that opened it, so that a client can go on with it after a reconnect.
     int sessions(const std::string &family = "") const;
+    /// Whether a client that could go on with a session is there: the one that used it last.
+    bool has_client(int32_t session) const;
 
     /// Whether a procedure does no more than open or close a session, unless a store adds something.
     static bool serves(const Procedure &procedure) noexcept;
@@ -34,8 +36,13 @@ private:
     bool log_in(const Call &call);
     int32_t open_session(Call &call, const Field &session, const Handler &handler);
 
+    struct Session {
+        std::string family; // whose procedures take it, such as "JOBM"
+        int32_t con_handle; // of the connection on which it was used last
+    };
+
     Server &server_;
-    std::map<int32_t, std::string> sessions_; // with the family whose procedures take them, such as "JOBM"
+    std::map<int32_t, Session> sessions_;
     int32_t last_session_ = 1000;
 };
 

@@ -141,7 +141,10 @@ void ServerState::answer(const ConnectionPointer &connection, const Request &req
         connection->end->progress(request.id, progress.percent, progress.count_increment);
 
     Outcome outcome = serve(request, con_handle, entry.get());
-    if (request.one_way) outcome.kind = Outcome::Kind::Nothing;
+    if (request.one_way) {
+        if (outcome.kind == Outcome::Kind::NoSuchProcedure) connection->end->refuse_one_way(request.procedure);
+        outcome.kind = Outcome::Kind::Nothing;
+    }
     if (!scripted.held && scripted.delay.count() == 0) {
         deliver(*connection->end, request.id, outcome, scripted);
     } else {

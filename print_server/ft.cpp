@@ -30,6 +30,11 @@ std::string folder_of(const std::string &path) {
     return path.substr(0, path.rfind('/'));
 }
 
+/// The entries, by full names, of what is below a folder at any depth.
+auto below(auto &entries, const std::string &folder) {
+    return std::ranges::subrange(entries.lower_bound(folder + '/'), entries.lower_bound(folder + char('/' + 1)));
+}
+
 int32_t session_of(const Call &call) {
     return static_cast<int32_t>(call.number("handle"));
 }
@@ -170,17 +175,12 @@ Files::Entry *Files::find_file(const std::string &path) {
     return entry && !entry->folder ? entry : nullptr;
 }
 
-std::pair<Files::Tree::const_iterator, Files::Tree::const_iterator> Files::below(const std::string &folder) const {
-    return {tree_.lower_bound(folder + '/'), tree_.lower_bound(folder + char('/' + 1))};
-}
-
 std::vector<const Files::Tree::value_type *> Files::children(const std::string &folder) const {
     const auto found = tree_.find(folder);
     if (found == tree_.end() || !found->second.folder) throw Refusal{TANVORO_RESULT_FILE_NOT_FOUND};
     std::vector<const Tree::value_type *> children;
-    const auto [first, end] = below(folder);
-    for (auto i = first; i != end; ++i)
-        if (folder_of(i->first) == folder) children.push_back(&*i);
+    for (const auto &entry : below(tree_, folder))
+        if (folder_of(entry.first) == folder) children.push_back(&entry);
     return children;
 }
 
@@ -194,18 +194,30 @@ Files::Entry &Files::add_folder(const std::string &path) {
 }
 
 void Files::remove_folder(const std::string &path) {
-    const auto [first, end] = below(path);
-    tree_.erase(first, end);
-    tree_.erase(path);
+    const auto remove_from = [&](auto &entries) {
+        const auto [first, end] = below(entries, path);
+        entries.erase(first, end);
+        entries.erase(path);
+    };
+    remove_from(tree_);
+    remove_from(locks_);
+}
+
+int32_t Files::holder(const std::string &path) const {
+    const auto lock = locks_.find(path);
+    return lock != locks_.end() && server_.accounts.has_client(lock->second) ? lock->second : 0;
+}
+
+bool Files::is_locked_for(int32_t session, const std::string &path) const {
+    const int32_t holder = this->holder(path);
+    return holder && holder != session;
 }
 
 int32_t Files::writable(const std::string &path, int32_t session) {
-    if (const Entry *entry = find(path)) {
-        if (entry->folder) return TANVORO_RESULT_CANNOT_FIND_REMOTE_MEDIA_PATH;
-        return entry->locked_by && entry->locked_by != session ? TANVORO_RESULT_FILE_LOCKED : TANVORO_RESULT_OK;
-    }
-    const Entry *folder = path.empty() ? nullptr : find(folder_of(path));
-    return folder && folder->folder ? TANVORO_RESULT_OK : TANVORO_RESULT_FILE_NOT_FOUND;
+    const Entry *entry = find(path), *folder = path.empty() ? nullptr : find(folder_of(path));
+    if (entry && entry->folder) return TANVORO_RESULT_CANNOT_FIND_REMOTE_MEDIA_PATH;
+    if (!folder || !folder->folder) return TANVORO_RESULT_FILE_NOT_FOUND;
+    return is_locked_for(session, path) ? TANVORO_RESULT_FILE_LOCKED : TANVORO_RESULT_OK;
 }
 
 bool Files::has_room(int64_t bytes) const noexcept {
@@ -238,7 +250,7 @@ int32_t Files::write(Call &call) {
     const int64_t offset = call.number("offset");
     const std::span<const char> bytes = call.numbers<char>("buf");
     if (const int32_t refusal = writable(path, session_of(call)); refusal != TANVORO_RESULT_OK) return refusal;
-    if (offset < 0) return TANVORO_RESULT_OFFSET_OUT_OF_RANGE;
+    if (offset < 0 || offset > INT64_MAX - std::ssize(bytes)) return TANVORO_RESULT_OFFSET_OUT_OF_RANGE;
     Entry &file = tree_[path];
     const int64_t growth = offset + static_cast<int64_t>(bytes.size()) - file.content.size();
     if (!has_room(growth)) return TANVORO_RESULT_DISK_FULL;
@@ -275,6 +287,8 @@ void Files::serve_changes() {
     server_.serve("FT_rmrfdir", [this](Call &call) -> int32_t {
         const std::string path = path_of(call.text("dirName"));
         if (find_file(path)) return TANVORO_RESULT_CANNOT_FIND_REMOTE_MEDIA_PATH;
+        for (const auto &[name, holder] : below(locks_, path))
+            if (is_locked_for(session_of(call), name)) return TANVORO_RESULT_FILE_LOCKED;
         remove(path);
         return TANVORO_RESULT_OK;
     });
@@ -302,7 +316,12 @@ int32_t Files::copy(Call &call, bool move) {
     if (source == destination) return TANVORO_RESULT_OK;
     if (!move && !has_room(file->content.size())) return TANVORO_RESULT_DISK_FULL;
     tree_[destination] = {.content = file->content, .modified = file->modified};
-    if (move) tree_.erase(source);
+    if (!move) return TANVORO_RESULT_OK;
+    tree_.erase(source);
+    if (auto lock = locks_.extract(source)) { // it goes with the file
+        lock.key() = destination;
+        locks_.insert(std::move(lock));
+    }
     return TANVORO_RESULT_OK;
 }
 
@@ -361,30 +380,27 @@ int32_t Files::list(Call &call, int64_t offset, int64_t count) {
 
 void Files::serve_locks() {
     server_.serve("FT_lockFile", [this](Call &call) -> int32_t {
-        Entry *file = find_file(path_of(call.text("filename")));
-        if (!file) return TANVORO_RESULT_FILE_NOT_FOUND;
-        if (file->locked_by) return TANVORO_RESULT_FILE_LOCKED;
-        file->locked_by = session_of(call);
+        const std::string path = path_of(call.text("filename"));
+        if (!find_file(path)) return TANVORO_RESULT_FILE_NOT_FOUND;
+        if (holder(path)) return TANVORO_RESULT_FILE_LOCKED;
+        locks_[path] = session_of(call);
         return TANVORO_RESULT_OK;
     });
     server_.serve("FT_unlockFile", [this](Call &call) -> int32_t {
-        Entry *file = find_file(path_of(call.text("filename")));
-        if (!file) return TANVORO_RESULT_FILE_NOT_FOUND;
-        if (file->locked_by && file->locked_by != session_of(call)) return TANVORO_RESULT_FILE_LOCKED;
-        file->locked_by = 0;
-        return TANVORO_RESULT_OK;
+        const std::string path = path_of(call.text("filename"));
+        if (is_locked_for(session_of(call), path)) return TANVORO_RESULT_FILE_LOCKED;
+        return locks_.erase(path) || find_file(path) ? TANVORO_RESULT_OK : TANVORO_RESULT_FILE_NOT_FOUND;
     });
     server_.serve("FT_isFileLocked", [this](Call &call) -> int32_t {
-        const Entry *file = find_file(path_of(call.text("filename")));
-        if (!file) return TANVORO_RESULT_FILE_NOT_FOUND;
-        call.set("mySelf", file->locked_by == session_of(call));
-        return file->locked_by ? TANVORO_RESULT_FILE_LOCKED : TANVORO_RESULT_OK;
+        const std::string path = path_of(call.text("filename"));
+        if (!find_file(path)) return TANVORO_RESULT_FILE_NOT_FOUND;
+        call.set("mySelf", holder(path) == session_of(call));
+        return holder(path) ? TANVORO_RESULT_FILE_LOCKED : TANVORO_RESULT_OK;
     });
     server_.serve("FT_closeSession", [this](Call &call) {
         const int32_t session = session_of(call);
         uploads_.erase(session);
-        for (auto &[path, entry] : tree_)
-            if (entry.locked_by == session) entry.locked_by = 0;
+        std::erase_if(locks_, [&](const auto &lock) { return lock.second == session; });
         return TANVORO_RESULT_OK;
     });
 }

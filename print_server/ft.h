@@ -65,7 +65,6 @@ private:
         TanvoroFileAttributeMask drive = 0; // its kind, for a drive
         FileContent content = {};
         int64_t modified = 0;
-        int32_t locked_by = 0; // a session
     };
     using Tree = std::map<std::string, Entry>; // by full name, "" for the root
 
@@ -77,12 +76,14 @@ private:
 
     Entry *find(const std::string &path);
     Entry *find_file(const std::string &path);
-    /// The files and folders below a folder, at any depth.
-    std::pair<Tree::const_iterator, Tree::const_iterator> below(const std::string &folder) const;
-    /// Those that are in it.
+    /// The files and folders in a folder.
     std::vector<const Tree::value_type *> children(const std::string &folder) const;
     Entry &add_folder(const std::string &path);
     void remove_folder(const std::string &path);
+    /// The session that keeps others away from a file, whose client is still there; 0 for none.
+    int32_t holder(const std::string &path) const;
+    /// The same for a session that wants to change the file.
+    bool is_locked_for(int32_t session, const std::string &path) const;
     /// Whether a session may write a file of this name: TANVORO_RESULT_OK or why not.
     int32_t writable(const std::string &path, int32_t session);
     bool has_room(int64_t bytes) const noexcept;
@@ -99,7 +100,8 @@ private:
     Server &server_;
     Tree tree_;
     int64_t capacity_ = INT64_MAX;
-    std::map<int32_t, Upload> uploads_; // by session
+    std::map<int32_t, Upload> uploads_;    // by session
+    std::map<std::string, int32_t> locks_; // sessions by the names that they hold, whatever becomes of the files
     int32_t last_folder_ = 0;
 };
 

@@ -80,7 +80,8 @@ JobLocks::Change JobLocks::change(const std::string &tag, const std::string &job
     const auto found = now.find(flag);
     const std::string holder = found == now.end() ? "" : found->second;
     if (holder == (set ? tag : "")) return {TANVORO_LOCK_RESULT_ALREADY, holder};
-    const bool held_by_another = !holder.empty() && holder != tag;
+    const bool held_by_another =
+        !holder.empty() && holder != tag && server_.accounts.has_client(contexts_.at(holder).session);
     if (held_by_another && !force) return {TANVORO_LOCK_RESULT_LOCKOUT, holder};
     store(tag, job, flag, set);
     return {held_by_another ? TANVORO_LOCK_RESULT_FORCED : TANVORO_LOCK_RESULT_OK, holder};
@@ -142,7 +143,7 @@ void JobLocks::end_session(int32_t session) {
 void JobLocks::serve_ownership() {
     server_.serve("JOBM_acquireOwnership", [this](Call &call) -> int32_t {
         const int32_t session = session_of(call);
-        if (owner_.session && owner_.session != session) return TANVORO_RESULT_BUSY;
+        if (owner_.session != session && server_.accounts.has_client(owner_.session)) return TANVORO_RESULT_BUSY;
         owner_ = {session, call.text("myname")};
         call.set("token", "owner " + std::to_string(session));
         return TANVORO_RESULT_OK;

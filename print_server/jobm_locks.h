@@ -1,6 +1,7 @@
 // Lock flags, the contexts that hold them, and who owns the server. A flag is set on a job or, where the job's id
 // is empty, on the server as a whole: that is a global one, whose changes clients can follow. A context belongs to
-// the session that made it. What a session holds goes when it is closed.
+// the session that made it. What a session holds goes when it is closed, or when somebody else wants it and the
+// session's client has gone.
 #pragma once
 
 #include "print_server/jobm.h"

@@ -165,6 +165,11 @@ void Server::serve(const std::string &procedure, Handler handler) {
     state_->handlers[procedure] = std::make_shared<const Handler>(std::move(handler));
 }
 
+bool Server::is_connected(int32_t con_handle) const {
+    const std::lock_guard lock(state_->mutex);
+    return con_handle == -1 || state_->find(con_handle);
+}
+
 std::string Server::user_of(int32_t con_handle) const {
     const std::lock_guard lock(state_->mutex);
     const ConnectionPointer connection = state_->find(con_handle);

@@ -170,6 +170,8 @@ public:
               }));
     }
 
+    /// Whether the connection stands. That of in-process calls always does.
+    bool is_connected(int32_t con_handle) const;
     /// The user who has logged in on a connection last; an empty text when nobody has.
     std::string user_of(int32_t con_handle) const;
     void set_user(int32_t con_handle, const std::string &user);

@@ -277,6 +277,45 @@ TEST_F(PrintDataTest, EveryFailureIsReported) {
     EXPECT_EQ(DL_closeSession(&session, nullptr), TANVORO_RESULT_JOB_NOT_FOUND);
 }
 
+/// A server can lack what its version promises.
+TEST_F(PrintDataTest, DataIsPushedOnlyWhereItCanBeConfirmed) {
+    const std::string bytes = pattern(piece + 1), name = local.file(bytes);
+    const auto is_written = [&] {
+        open(1, 18);
+        EXPECT_EQ(DL_writeFile(&session, name.c_str(), nullptr), TANVORO_RESULT_OK);
+        EXPECT_EQ(DL_closeSession(&session, nullptr), TANVORO_RESULT_OK);
+        return calls("DL_pushBuffer") == 0 && jobs.data(job) == bytes;
+    };
+    server.answer("DL_checkError", {.unknown = true});
+    EXPECT_TRUE(is_written());
+
+    // Found out only when the data has gone. Whoever sends it again must not print it twice.
+    for (const char *procedure : {"DL_checkError", "DL_pushBuffer"}) {
+        SCOPED_TRACE(procedure);
+        server.answer(procedure, {});
+        open(1, 18);
+        server.answer(procedure, {.unknown = true});
+        EXPECT_EQ(DL_writeFile(&session, name.c_str(), nullptr), TANVORO_RESULT_FUNCTION_NOT_AVAILABLE);
+        EXPECT_FALSE(job_exists());
+        EXPECT_TRUE(is_written());
+        server.answer(procedure, {});
+    }
+
+    // The program asks by itself.
+    connection.emplace(server);
+    open(1, 18);
+    server.answer("DL_pushBuffer", {.unknown = true});
+    for (const TanvoroResult result : {TANVORO_RESULT_FUNCTION_NOT_AVAILABLE, TANVORO_RESULT_OK}) {
+        EXPECT_EQ(DL_pushBuffer(&session, "text", 4, nullptr), TANVORO_RESULT_OK);
+        EXPECT_EQ(DL_checkError(&session, nullptr), result);
+    }
+    EXPECT_EQ(arrived(), "text");
+
+    server.fingerprint("DL_checkError", "another version's");
+    connection.emplace(server);
+    EXPECT_TRUE(is_written());
+}
+
 TEST_F(PrintDataTest, AFileThatLosesItsEndMeanwhileIsNoJob) {
     const std::string name = local.file(pattern(3 * piece));
     open(1, 4);
@@ -394,14 +433,17 @@ TEST_F(PrintDataTest, AJobIsNotContinuedOnAnotherConnection) {
     pipe.close();
     EXPECT_EQ(ticket.result(), TANVORO_RESULT_CONNECTION_FAILED);
 
-    // A cancel reaches the call inside, which waits for the next connection.
+    // A cancel reaches the call inside, which waits for the next connection. That one takes the job back.
     open(1, 5, lasting);
     server.welcome({.refusal = -16});
     server.answer("DL_checkError", {.cut_before = true});
     Ticket canceled;
     ASSERT_EQ(DL_writeBuffer(&session, bytes.data(), piece, canceled), TANVORO_RESULT_OK);
     ASSERT_TRUE(server.wait_for_calls("DL_checkError"));
-    EXPECT_EQ(canceled.cancel(), TANVORO_RESULT_CANCELED);
+    EXPECT_EQ(NB_cancel(canceled), TANVORO_RESULT_OK);
+    server.welcome({});
+    EXPECT_EQ(canceled.result(), TANVORO_RESULT_CANCELED);
+    EXPECT_FALSE(job_exists());
 }
 
 /// The link breaks between two calls. What the server never saw, only the client can miss.

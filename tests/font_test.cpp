@@ -260,7 +260,7 @@ TEST_F(FontTest, AFailureOfAnyStepLeavesNothing) {
     EXPECT_TRUE(jobs.all().empty());
 }
 
-TEST_F(FontTest, ALostConnectionMakesNoSecondJob) {
+TEST_F(FontTest, ALostConnectionLeavesNoPartOfAJobAndMakesNoSecondOne) {
     const std::string font = segmented(contents(type1_fonts + "D050000L.t1"));
     const ShortSleeps no_pauses;
     LastingConnection lasting(server);
@@ -278,12 +278,18 @@ TEST_F(FontTest, ALostConnectionMakesNoSecondJob) {
     };
     int32_t connections = 1;
     for (const auto &[step, answer, result] : cuts) {
+        SCOPED_TRACE(step);
         server.forget();
         server.answer(step, answer);
-        EXPECT_EQ(FONT_downloadEx(session, local.file(font).c_str(), TANVORO_FONT_FORMAT_PS, nullptr), result)
-            << step;
+        EXPECT_EQ(FONT_downloadEx(session, local.file(font).c_str(), TANVORO_FONT_FORMAT_PS, nullptr), result);
         EXPECT_TRUE(lasting.made(++connections));
-        EXPECT_EQ(server.received("DL_openSession").size(), result == TANVORO_RESULT_OK ? 2 : 1) << step;
+        EXPECT_EQ(server.received("DL_openSession").size(), result == TANVORO_RESULT_OK ? 2 : 1);
+        EXPECT_EQ(jobs.all().size(), 1) << "that of the first step";
+        if (result == TANVORO_RESULT_OK) continue;
+        server.answer(step, answer);
+        EXPECT_EQ(FONT_deleteEx(session, "A", nullptr), result);
+        EXPECT_TRUE(lasting.made(++connections));
+        EXPECT_EQ(jobs.all().size(), 1);
     }
 }
 

@@ -232,6 +232,35 @@ TEST_F(RemoteFiles, APushWhoseConnectionHasGoneIsNoSuccess) {
     EXPECT_EQ(ticket.result(), TANVORO_RESULT_CONNECTION_FAILED);
 }
 
+/// The server lacks what it would need to say so, or to take pushes at all.
+TEST_F(RemoteFiles, AFileThatWasPushedInPartIsNoSuccess) {
+    const std::string bytes = pattern(3 * piece), name = local.file(bytes);
+    const auto push = [&](TanvoroSessionHandle *session) {
+        return FT_pushFile(session, name.c_str(), remote, nullptr);
+    };
+    server.fingerprint("FT_checkError", "another version's");
+    Connection other(server);
+    Session others(other, FT_openSession, FT_closeSession);
+    server.answer("FT_checkError", {.unknown = true});
+    for (Session *each : {&session, &others}) {
+        files.set_capacity(piece);
+        EXPECT_EQ(push(*each), TANVORO_RESULT_SYSTEM_ERROR);
+        files.set_capacity(INT64_MAX);
+        EXPECT_EQ(push(*each), TANVORO_RESULT_OK);
+        EXPECT_TRUE(files.content(remote).text() == bytes);
+    }
+    // What is there can be an old file that the server did not touch.
+    EXPECT_EQ(FT_lockFile(others, remote, nullptr), TANVORO_RESULT_OK);
+    EXPECT_EQ(push(session), TANVORO_RESULT_FILE_LOCKED);
+    EXPECT_EQ(FT_unlockFile(others, remote, nullptr), TANVORO_RESULT_OK);
+
+    server.answer("FT_checkError", {});
+    server.answer("FT_pushBuffer64", {.unknown = true});
+    EXPECT_EQ(push(session), TANVORO_RESULT_FUNCTION_NOT_AVAILABLE);
+    EXPECT_EQ(push(session), TANVORO_RESULT_OK); // with answers
+    EXPECT_TRUE(files.content(remote).text() == bytes);
+}
+
 /// A server in this process answers other calls before it has read the connection.
 TEST_F(RemoteFiles, APushedFileIsThereWhenTheCallReturns) {
     server.serve_in_process();
@@ -282,6 +311,20 @@ TEST_F(RemoteFiles, AShortLocalWriteIsNoSuccess) {
     std::signal(SIGXFSZ, handler);
     EXPECT_EQ(result, TANVORO_RESULT_SYSTEM_ERROR);
     EXPECT_TRUE(contents(local.path("copy")) == pattern(piece + 100));
+}
+
+/// The server answers every read, but one before the end of the file with nothing.
+TEST_F(RemoteFiles, HalfADownloadIsNoSuccess) {
+    const std::string copy = local.path("copy");
+    files.put(remote, pattern(3 * piece));
+    for (const char *procedure : {"FT_read64", "FT_read"}) {
+        server.answer(procedure, {.times = 1});
+        server.answer(procedure, {.result = TANVORO_RESULT_OK, .times = 1});
+        EXPECT_EQ(FT_getFile(session, remote, copy.c_str(), nullptr), TANVORO_RESULT_SYSTEM_ERROR) << procedure;
+        EXPECT_TRUE(contents(copy) == pattern(piece)) << procedure;
+        EXPECT_EQ(FT_getFile(session, remote, copy.c_str(), nullptr), TANVORO_RESULT_OK) << procedure;
+        server.answer(procedure, {.unknown = true}); // as on older servers
+    }
 }
 
 /// A name that is not UTF-8 shows which names are taken for that.
@@ -436,6 +479,14 @@ TEST_F(RemoteFiles, NoOffsetIsCutToThirtyTwoBits) {
     EXPECT_EQ(files.content(remote).size(), int64_t{1} << 31);
 }
 
+/// The end of what is written has to have a number too.
+TEST_F(RemoteFiles, NothingLiesBehindTheLargestOffset) {
+    EXPECT_EQ(FT_write64(session, remote, "bytes", INT64_MAX - 4, 5, nullptr), TANVORO_RESULT_OFFSET_OUT_OF_RANGE);
+    EXPECT_FALSE(files.exists(remote));
+    EXPECT_EQ(FT_write64(session, remote, "bytes", INT64_MAX - 5, 5, nullptr), TANVORO_RESULT_OK);
+    EXPECT_EQ(files.content(remote).read(INT64_MAX - 5, 10), "bytes");
+}
+
 // ---- The file tree
 
 TEST_F(RemoteFiles, FoldersAndFilesOnTheServer) {
@@ -496,6 +547,52 @@ TEST_F(RemoteFiles, ALockKeepsOtherSessionsOut) {
     EXPECT_EQ(files.content(remote).text(), "mine");
     EXPECT_EQ(FT_unlockFile(session, remote, nullptr), TANVORO_RESULT_OK);
     EXPECT_EQ(FT_lockFile(other, remote, nullptr), TANVORO_RESULT_OK);
+}
+
+/// It is there for the holder's own changes, and keeps others out meanwhile.
+TEST_F(RemoteFiles, ALockOutlivesWhatItsHolderDoes) {
+    Session other(connection, FT_openSession, FT_closeSession);
+    const std::string folder = "/harddisk0/folder", file = folder + "/file", moved = folder + "/moved";
+    const std::string name = local.file("newer");
+    files.put(file, "old");
+    ASSERT_EQ(FT_lockFile(session, file.c_str(), nullptr), TANVORO_RESULT_OK);
+    EXPECT_EQ(FT_putFile(session, name.c_str(), file.c_str(), nullptr), TANVORO_RESULT_OK);
+    EXPECT_EQ(FT_putFile(other, name.c_str(), file.c_str(), nullptr), TANVORO_RESULT_FILE_LOCKED);
+    EXPECT_EQ(FT_rmrfdir(other, folder.c_str(), nullptr), TANVORO_RESULT_FILE_LOCKED);
+    EXPECT_EQ(FT_move(session, file.c_str(), moved.c_str(), nullptr), TANVORO_RESULT_OK);
+    EXPECT_EQ(FT_delete(other, moved.c_str(), nullptr), TANVORO_RESULT_FILE_LOCKED);
+    EXPECT_EQ(FT_putFile(other, name.c_str(), file.c_str(), nullptr), TANVORO_RESULT_OK);
+
+    // Also when nothing is left of the file.
+    EXPECT_EQ(FT_delete(session, moved.c_str(), nullptr), TANVORO_RESULT_OK);
+    EXPECT_EQ(FT_putFile(other, name.c_str(), moved.c_str(), nullptr), TANVORO_RESULT_FILE_LOCKED);
+    EXPECT_EQ(FT_unlockFile(session, moved.c_str(), nullptr), TANVORO_RESULT_OK);
+    EXPECT_EQ(FT_putFile(other, name.c_str(), moved.c_str(), nullptr), TANVORO_RESULT_OK);
+    EXPECT_EQ(FT_lockFile(session, file.c_str(), nullptr), TANVORO_RESULT_OK);
+    EXPECT_EQ(FT_rmrfdir(session, folder.c_str(), nullptr), TANVORO_RESULT_OK);
+    EXPECT_FALSE(files.exists(folder));
+}
+
+TEST_F(RemoteFiles, AClientThatHasGoneKeepsNobodyOut) {
+    const ShortSleeps sleeps;
+    std::optional<LastingConnection> lasting(std::in_place, server);
+    TanvoroSessionHandle holder{}; // which nobody closes
+    uint8_t myself = 0;
+    files.put(remote, "bytes");
+    ASSERT_EQ(FT_openSession(*lasting, &holder, nullptr), TANVORO_RESULT_OK);
+    ASSERT_EQ(FT_lockFile(&holder, remote, nullptr), TANVORO_RESULT_OK);
+    server.cut();
+    ASSERT_TRUE(lasting->made(2));
+    EXPECT_EQ(FT_isFileLocked(&holder, remote, &myself, nullptr), TANVORO_RESULT_FILE_LOCKED);
+    EXPECT_EQ(myself, 1);
+
+    Connection connection(server);
+    Session session(connection, FT_openSession, FT_closeSession);
+    EXPECT_EQ(FT_lockFile(session, remote, nullptr), TANVORO_RESULT_FILE_LOCKED);
+    lasting.reset();
+    ASSERT_TRUE(server.wait_for_connections(1));
+    EXPECT_EQ(FT_isFileLocked(session, remote, &myself, nullptr), TANVORO_RESULT_OK);
+    EXPECT_EQ(FT_lockFile(session, remote, nullptr), TANVORO_RESULT_OK);
 }
 
 TEST_F(RemoteFiles, OtherStoresUseTheTreeToo) {

@@ -86,6 +86,22 @@ TEST_F(JobLocksTest, OneProgramOwnsTheServer) {
     EXPECT_EQ(locks.owner(), "");
 }
 
+/// It had no time to close its session.
+TEST_F(JobLocksTest, AProgramThatHasGoneKeepsNobodyOut) {
+    {
+        Connection gone(server);
+        TanvoroSessionHandle holder{};
+        ASSERT_EQ(JOBM_openSession(gone, &holder, nullptr), TANVORO_RESULT_OK);
+        EXPECT_EQ(JOBM_acquireOwnership(&holder, "first", nullptr, nullptr), TANVORO_RESULT_OK);
+        EXPECT_EQ(JOBM_testAndSetLockFlag(&holder, "", "edit", nullptr), TANVORO_RESULT_OK);
+        EXPECT_EQ(JOBM_testAndSetLockFlag(session, "", "edit", nullptr), TANVORO_RESULT_BUSY);
+    }
+    ASSERT_TRUE(server.wait_for_connections(1));
+    EXPECT_EQ(JOBM_acquireOwnership(session, "second", nullptr, nullptr), TANVORO_RESULT_OK);
+    EXPECT_EQ(JOBM_testAndSetLockFlag(session, "", "edit", nullptr), TANVORO_RESULT_OK);
+    EXPECT_EQ(locks.flags(), (JobLocks::Flags{{"edit", own_context(session)}}));
+}
+
 TEST_F(JobLocksTest, GlobalFlagsAreFollowed) {
     Follower<TanvoroLockFlagEvent> follower;
     follower.follow(JOBM_getGlobalLockEvents, session);

@@ -1,5 +1,6 @@
 // The print server, seen from the client's end of the wire: what the other tests rely on.
 #include "platform/ticket.h"
+#include "print_server/archive.h"
 #include "sample_values.h"
 #include "tables/auth.h"
 #include "tables/dl.h"
@@ -421,6 +422,19 @@ TEST(PrintServer, ServesItsOwnProcess) {
     EXPECT_EQ(server.received("FEAT_getFeatureValue").at(0).con_handle, -1);
     server.answer("FEAT_getFeatureValue", {.unknown = true});
     EXPECT_EQ(function(FEAT_getFeatureValue_procedure, arguments), TANVORO_RESULT_FUNCTION_NOT_AVAILABLE);
+}
+
+TEST(PrintServer, TakesOnlyWholeArchives) {
+    const ArchiveContent content = {{"Color", "profile=standard\n"}, {"Network", ""}, {"Server", "3 name"}};
+    const std::string archive = pack("settings\n", content);
+    EXPECT_EQ(unpack("settings\n", archive), content);
+    EXPECT_TRUE(unpack("settings\n", pack("settings\n", {})).empty());
+
+    std::vector<std::string> damaged = {"fonts\n" + archive, archive + "1 a\n1 b\n", archive + "\n"};
+    for (size_t size = 0; size < archive.size(); ++size) damaged.push_back(archive.substr(0, size));
+    for (const char *length : {"-1", "18446744073709551615", "99999999999999999999", "none"})
+        damaged.push_back("settings\n" + std::string(length) + " text\n");
+    for (const std::string &bytes : damaged) EXPECT_THROW(unpack("settings\n", bytes), Refusal) << bytes;
 }
 
 /// A store as later families have them.

@@ -213,6 +213,20 @@ TEST(Transport, KeepsOneWayCallsInOrderAndWaitsForTheSocket) {
     EXPECT_LE(all.size(), expected.size() + 3);
 }
 
+TEST(Transport, HearsThatAOneWayProcedureIsMissing) {
+    TestServer server([](ServerEnd &end, Request &request) {
+        if (request.procedure == "missing") return end.refuse_one_way(request.procedure);
+        if (!request.one_way) echo(end, request);
+    });
+    Client client(server.port()), other(server.port());
+    for (const char *procedure : {"push", "missing", "missing"})
+        EXPECT_EQ(client.call({.name = procedure, .one_way = true}), 0);
+    for (const Client *each : {&client, &other}) EXPECT_EQ(each->call({.name = "echo"}), 0);
+    EXPECT_TRUE(trpc_refused_one_way(client.handle.uid, "missing"));
+    EXPECT_FALSE(trpc_refused_one_way(client.handle.uid, "push"));
+    EXPECT_FALSE(trpc_refused_one_way(other.handle.uid, "missing"));
+}
+
 TEST(Transport, CancelsCallsAndTellsTheServer) {
     std::promise<void> reached;
     std::promise<uint32_t> canceled;

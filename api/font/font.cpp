@@ -2,6 +2,7 @@
 // as print jobs, and carries the archive of all fonts.
 #include "bodies/font.h"
 #include "api/font/postscript.h"
+#include "api/shared/pause.h"
 #include "api/shared/server_files.h"
 #include "api/shared/transfer.h"
 #include "call/function.h"
@@ -32,6 +33,7 @@ public:
         : server_(handle->server_handle), caller_(caller) {}
     ~PrinterJob() {
         if (!open_) return;
+        await_connection(server_);    // nobody else knows of the job
         constexpr int32_t limit = 10; // seconds; a server that answers nothing does not hold the caller up
         const LimitedCalls calls(limit);
         DL_cancel(&session_, nullptr);

@@ -18,4 +18,9 @@ inline bool is_unanswered(TanvoroResult result) noexcept {
     }
 }
 
+/// Whether the server lacks the procedure, or has another version of it.
+inline bool is_missing(TanvoroResult result) noexcept {
+    return result == TANVORO_RESULT_FUNCTION_NOT_AVAILABLE || result == TANVORO_RESULT_FUNCTION_NOT_COMPATIBLE;
+}
+
 } // namespace tanvoro
