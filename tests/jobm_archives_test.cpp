@@ -859,6 +859,43 @@ TEST_F(RelocationTest, TheServerIsAskedFirst) {
     EXPECT_EQ(jobs.all().size(), 0u);
 }
 
+/// It may be sending the jobs still: they would come twice.
+TEST_F(RelocationTest, WhatAServerDoesWithoutAnAnswerIsNotDoneAgain) {
+    const std::string job = peer.add_job("A", "");
+    program.connection->timeout_seconds = 1;
+    const struct {
+        ScriptedAnswer answer;
+        TanvoroResult result;
+    } cases[] = {{{.silent = true}, TANVORO_RESULT_TIMEOUT},
+                 {{.reply = "?"}, TANVORO_RESULT_PROTOCOL_ERROR},
+                 {{.cut_before = true}, TANVORO_RESULT_CONNECTION_FAILED}};
+    for (const auto &[answer, result] : cases) {
+        server.answer("JOBM_relocateJobs", answer);
+        Relocated copied;
+        EXPECT_EQ(copied.start(session, {job, "no job"}, address, true, nullptr), result);
+        ASSERT_TRUE(copied.count == 2 && copied.results && copied.ids);
+        for (const int i : {0, 1}) EXPECT_TRUE(copied.results[i] == result && !copied.ids[i]);
+        EXPECT_EQ(other.jobs.all().size(), 0u);
+    }
+}
+
+/// The program's list is as long as its own count says.
+TEST_F(RelocationTest, AServerNamesMoreJobsThanItWasAskedFor) {
+    server.answer("JOBM_relocateJobs",
+                  {.serve = outputs("results", std::vector<int32_t>{TANVORO_RESULT_OK, TANVORO_RESULT_BUSY},
+                                    "new_job_ids", Texts{"X1", "X2"})});
+    EXPECT_EQ(relocate({peer.add_job("A", "")}, true), TANVORO_RESULT_OK);
+    EXPECT_EQ(relocated.count, 1);
+    EXPECT_STREQ(relocated.ids[0], "X1");
+}
+
+TEST_F(RelocationTest, AMovedJobThatCannotBeDeletedIsToldOf) {
+    server.answer("JOBM_performAction", {.result = TANVORO_RESULT_BUSY});
+    EXPECT_EQ(relocate({peer.add_job("A", "")}, false), TANVORO_RESULT_BUSY);
+    EXPECT_EQ(relocated.results[0], TANVORO_RESULT_BUSY);
+    EXPECT_EQ(jobs.all().size() + other.jobs.all().size(), 2u);
+}
+
 /// By this workstation's own address, the source server would find itself.
 TEST_F(RelocationTest, TheServerGetsAnAddressThatItCanUse) {
     using Defaults = std::map<std::string, std::string>;
