@@ -889,6 +889,23 @@ TEST_F(RelocationTest, AServerNamesMoreJobsThanItWasAskedFor) {
     EXPECT_STREQ(relocated.ids[0], "X1");
 }
 
+/// The server reads nothing of a file, or the file has lost its end since the server told its length.
+TEST_F(RelocationTest, AJobThatArrivesShortStays) {
+    const int64_t size = 300000;
+    const std::string job = peer.add_job("A", pattern(size));
+    const std::pair<const char *, ScriptedAnswer> faults[] = {
+        {"FT_read64", {.result = TANVORO_RESULT_OK, .times = 1}},
+        {"FT_getFileLength64", {.serve = outputs("length", size + 1), .times = 1}}};
+    for (const auto &[procedure, answer] : faults) {
+        server.answer(procedure, answer);
+        Relocated moved;
+        EXPECT_EQ(moved.start(session, {job}, address, false, nullptr), TANVORO_RESULT_SYSTEM_ERROR) << procedure;
+        EXPECT_EQ(moved.results[0], TANVORO_RESULT_JOB_NOT_FOUND);
+        ASSERT_EQ(jobs.all().size(), 1u);
+        EXPECT_EQ(other.jobs.all().size(), 0u);
+    }
+}
+
 TEST_F(RelocationTest, AMovedJobThatCannotBeDeletedIsToldOf) {
     server.answer("JOBM_performAction", {.result = TANVORO_RESULT_BUSY});
     EXPECT_EQ(relocate({peer.add_job("A", "")}, false), TANVORO_RESULT_BUSY);
