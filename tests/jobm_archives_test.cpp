@@ -63,6 +63,18 @@ struct JobServer {
     JobFiles &job_files = server.add<JobFiles>(jobs, files);
 };
 
+/// Where new sources are put together, and where they leave nothing.
+class CurrentFolder {
+public:
+    explicit CurrentFolder(const std::string &path) { std::filesystem::current_path(path); }
+    ~CurrentFolder() { std::filesystem::current_path(before_); }
+    CurrentFolder(const CurrentFolder &) = delete;
+    CurrentFolder &operator=(const CurrentFolder &) = delete;
+
+private:
+    const std::filesystem::path before_ = std::filesystem::current_path();
+};
+
 class ArchivesTest : public testing::Test {
 protected:
     JobServer peer;
@@ -144,8 +156,7 @@ TEST_F(ArchivesTest, ARestoredJobIsActedOn) {
 
 /// The working folder is in the current one, where an earlier call may have left something.
 TEST_F(ArchivesTest, AJobGetsANewSource) {
-    const std::filesystem::path place = std::filesystem::current_path();
-    std::filesystem::current_path(local.path());
+    const CurrentFolder current(local.path());
     const std::string job = peer.add_job("Menu", "old"), before = attributes_of(jobs, job);
     std::filesystem::create_directory("impose." + job);
     store("impose." + job + "/left over", "x");
@@ -163,7 +174,32 @@ TEST_F(ArchivesTest, AJobGetsANewSource) {
     EXPECT_EQ(JOBM_duplicateAndReplaceSource(session, "../x", "new source", nullptr, nullptr),
               TANVORO_RESULT_BAD_PARAM);
     EXPECT_EQ(std::distance(std::filesystem::directory_iterator("."), {}), 1);
-    std::filesystem::current_path(place);
+}
+
+/// Servers number their jobs alike.
+TEST_F(ArchivesTest, TwoJobsWithOneNumberGetNewSourcesAtOnce) {
+    const CurrentFolder current(local.path());
+    JobServer other;
+    JobProgram other_program(other.server);
+    const std::string job = peer.add_job("Menu", "old");
+    ASSERT_EQ(other.add_job("Letter", "old"), job);
+    store("first source", "first");
+    store("second source", "second");
+    server.answer("FT_mktmpdir", {.held = true, .times = 1});
+    Ticket ticket;
+    char *first = nullptr, *second = nullptr;
+    EXPECT_EQ(JOBM_duplicateAndReplaceSource(session, job.c_str(), "first source", &first, ticket),
+              TANVORO_RESULT_OK);
+    ASSERT_TRUE(server.wait_for_calls("FT_mktmpdir"));
+    EXPECT_EQ(JOBM_duplicateAndReplaceSource(other_program.session, job.c_str(), "second source", &second, nullptr),
+              TANVORO_RESULT_OK);
+    server.release("FT_mktmpdir");
+    EXPECT_EQ(ticket.result(), TANVORO_RESULT_OK);
+    const std::string new_menu = taken(first), new_letter = taken(second);
+    ASSERT_EQ(jobs.all().size(), 2u);
+    EXPECT_EQ(attribute(new_menu, "title") + jobs.data(new_menu), "Menufirst");
+    EXPECT_EQ((*other.jobs.find(new_letter))["title"] + other.jobs.data(new_letter), "Lettersecond");
+    EXPECT_EQ(std::distance(std::filesystem::directory_iterator("."), {}), 2);
 }
 
 TEST_F(ArchivesTest, TheSourceOfAJobIsAFileOfTheServer) {
@@ -567,8 +603,7 @@ TEST_P(Faults, OfARestore) {
 }
 
 TEST_P(Faults, OfANewSource) {
-    const std::filesystem::path place = std::filesystem::current_path();
-    std::filesystem::current_path(local.path());
+    const CurrentFolder current(local.path());
     store("new source", "new");
     peer.jobs.change(job, {{"PQM ID", "17"}});
     const struct {
@@ -595,7 +630,6 @@ TEST_P(Faults, OfANewSource) {
         EXPECT_EQ(peer.files.exists("/not-scsi0/jobmarch17"), !tidy) << procedure;
         tanvoro_free(id);
     }
-    std::filesystem::current_path(place);
 }
 
 /// The server that gets the jobs, where programs look for one: at the usual port.

@@ -62,12 +62,21 @@ bool ArchiveFolder::make_named(const std::string &parent, std::string name) {
     return true;
 }
 
-bool ArchiveFolder::make_or_take(const std::string &path) {
-    std::string own = path;
-    remove_flat_folder(own.c_str());
-    if (create_or_take_folder(own.c_str()) != 0) return false;
-    path_ = std::move(own);
-    return true;
+SharedFolder::~SharedFolder() {
+    if (!own_) return;
+    own_.reset();
+    remove_flat_folder(path_.c_str());
+}
+
+bool SharedFolder::enter(const std::string &path) {
+    path_ = path;
+    constexpr int attempts = 3; // somebody else may just remove it
+    for (int i = 0; i < attempts; i++) {
+        if (create_or_take_folder(path.c_str()) != 0) return false;
+        if (own_.emplace().make(path, "in use")) return true;
+    }
+    own_.reset();
+    return false;
 }
 
 } // namespace tanvoro

@@ -13,7 +13,6 @@
 #include <tanvoro/init.h>
 #include <tanvoro/jobm.h>
 
-#include <optional>
 #include <span>
 
 namespace tanvoro {
@@ -22,31 +21,6 @@ namespace {
 
 /// All relocations of the user share it: each job has a folder of its own there.
 constexpr char working_folder[] = "c:\\JOBM_relocateJobs\\";
-
-/// The working folder, as one relocation uses it: whoever ends last removes it.
-class WorkingFolder {
-public:
-    WorkingFolder() = default;
-    ~WorkingFolder() {
-        if (!mark_) return;
-        mark_.reset();
-        remove_flat_folder(working_folder);
-    }
-    WorkingFolder(const WorkingFolder &) = delete;
-    WorkingFolder &operator=(const WorkingFolder &) = delete;
-
-    bool enter() {
-        constexpr int attempts = 3; // somebody else may just remove it
-        for (int i = 0; i < attempts; i++) {
-            if (create_or_take_folder(working_folder) != 0) return false;
-            if (mark_.emplace().make(working_folder, "relocation")) return true;
-        }
-        return false;
-    }
-
-private:
-    std::optional<ArchiveFolder> mark_; // an empty folder, which keeps the working folder there
-};
 
 // ---- The other server
 
@@ -230,8 +204,8 @@ TanvoroResult Relocation::relocate_all(TanvoroServerHandle *destination) {
     if (!to) return to.result();
     JobSession from(session->server_handle);
     if (!from) return from.result();
-    WorkingFolder folder;
-    if (!folder.enter()) return TANVORO_RESULT_CANNOT_ACCESS_LOCAL_PATH;
+    SharedFolder folder;
+    if (!folder.enter(working_folder)) return TANVORO_RESULT_CANNOT_ACCESS_LOCAL_PATH;
     TanvoroResult result = TANVORO_RESULT_OK;
     for (int32_t i = 0; i < number; i++) {
         try {
