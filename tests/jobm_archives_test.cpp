@@ -358,6 +358,47 @@ TEST_F(ArchivesTest, FoldersAreNamedAfterTheJobs) {
     EXPECT_EQ(names.size(), 20u);
 }
 
+/// Other programs make archives of jobs with the same title there, at the same moment.
+TEST_F(ArchivesTest, ANameIsFoundAmongThoseOfOtherPrograms) {
+    const std::string job = peer.add_job("same", ""), first = archive(job, true);
+    const unsigned long time = std::stoul(first.substr(first.size() - 5), nullptr, 16);
+    for (unsigned long next = time + 1; next < time + 30; next++) {
+        std::array<char, 6> digits;
+        std::snprintf(digits.data(), digits.size(), "%05lx", next & 0xFFFFF);
+        for (const char *start : {"QVZ-same-", "QVZ_same_", "QVZ"})
+            std::filesystem::create_directory(local.path(start + std::string(digits.data())));
+    }
+    const std::string second = archive(job, true);
+    EXPECT_EQ(std::distance(std::filesystem::directory_iterator(second), {}), 4);
+}
+
+/// A program that names its files in UTF-8 can open no names that are written otherwise or too long.
+TEST_F(ArchivesTest, AProgramCanRestoreWhatItHasArchived) {
+    EXPECT_EQ(INIT_setClientVersion(program.connection, "UTF8_version", "4", nullptr), TANVORO_RESULT_OK);
+    std::string parent = local.path();
+    for (const size_t size : {200, 200, 200}) parent += "/" + std::string(size, 'x');
+    std::filesystem::create_directories(parent);
+    for (const std::string &place : {local.path(), parent})
+        for (const std::string &title : {std::string("M\xFCller"), std::string(200, 't')}) {
+            const std::string job = peer.add_job(title, "source");
+            char *name = nullptr, *id = nullptr;
+            EXPECT_EQ(JOBM_archiveJob(session, job.c_str(), 1, 1, true, place.c_str(), &name, nullptr),
+                      TANVORO_RESULT_OK);
+            EXPECT_EQ(JOBM_unarchiveFromPath(session, true, (place + "/" + taken(name)).c_str(), &id, nullptr),
+                      TANVORO_RESULT_OK);
+            EXPECT_EQ(jobs.data(taken(id)), "source");
+        }
+
+    // Nothing is archived where nothing could be restored from.
+    const std::string deep = parent + "/" + std::string(200, 'x');
+    std::filesystem::create_directory(deep);
+    char *name = nullptr;
+    EXPECT_EQ(JOBM_archiveJob(session, peer.add_job("Menu", "").c_str(), 1, 1, true, deep.c_str(), &name, nullptr),
+              TANVORO_RESULT_CANNOT_ACCESS_LOCAL_PATH);
+    EXPECT_EQ(name, nullptr);
+    EXPECT_TRUE(std::filesystem::is_empty(deep));
+}
+
 /// The server converts the archive's path from what the workstation's language is written in.
 TEST_F(ArchivesTest, TheServerHearsOfTheLanguage) {
     static std::string failed;

@@ -29,8 +29,9 @@ public:
     ArchiveFolder(const ArchiveFolder &) = delete;
     ArchiveFolder &operator=(const ArchiveFolder &) = delete;
 
-    /// Makes a new folder in another one, and names it after the job. False when none of its names can be had.
-    bool make(const std::string &parent, const char *title);
+    /// Makes a new folder in another one, and names it after the job. With `utf8`, the program must be able to open
+    /// the files in it by names in UTF-8, which may not be long. False when none of its names can be had.
+    bool make(const std::string &parent, const char *title, bool utf8 = false);
     void keep() noexcept { path_.clear(); }
 
     const std::string &name() const noexcept { return name_; }
@@ -38,7 +39,7 @@ public:
     const std::string &path() const noexcept { return path_; }
 
 private:
-    bool make_named(const std::string &parent, std::string name);
+    bool make_named(const std::string &parent, const std::string &name, bool utf8);
 
     std::string name_;
     std::string path_; // empty while there is nothing to remove
