@@ -605,6 +605,7 @@ TEST_P(Faults, OfAnArchive) {
             << procedure;
         const std::string archive = taken(name);
         EXPECT_EQ(folders(), complete ? Texts{archive} : Texts{}) << procedure;
+        EXPECT_TRUE(complete || archive == "(none)") << procedure;
         EXPECT_TRUE(peer.state(job) == before);
         if (!complete) continue;
         JobProgram later(server);

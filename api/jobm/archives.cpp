@@ -76,9 +76,9 @@ TanvoroResult record_path(TanvoroSessionHandle *session, const char *job_id, con
 /// of the folder is left when that fails.
 TanvoroResult fetch_archive(TanvoroServerHandle *server, PreparedArchive &archive, std::string &path,
                             TanvoroNBTicket *caller) {
+    tanvoro_core_free(archive.name.release());
     ServerFiles files(server);
     if (!files.session()) return files.session().result();
-    tanvoro_core_free(archive.name.release());
     ArchiveFolder folder;
     if (!folder.make(path, archive.title(), names_files_in_utf8(server)))
         return archive.has_files() ? TANVORO_RESULT_CANNOT_ACCESS_LOCAL_PATH : TANVORO_RESULT_SYSTEM_ERROR;
