@@ -3,6 +3,7 @@
 #include "jobm_fixture.h"
 #include "platform/attribute_file.h"
 #include "platform/files.h"
+#include "platform/handle.h"
 #include "platform/system.h"
 #include "print_server/jobm_files.h"
 
@@ -1033,6 +1034,32 @@ TEST_F(RelocationTest, WhatCannotBeRelocated) {
     EXPECT_EQ(jobs.all().size(), 1u);
 }
 
+/// What has not begun stays so, and each job has its result.
+TEST_F(RelocationTest, ACancelEndsItForAllJobs) {
+    Texts list;
+    for (int i = 0; i < 5; i++) list.push_back(peer.add_job("A", ""));
+    const std::pair<Server &, const char *> steps[] = {{server, "JOBM_relocateJobs"},
+                                                       {server, "JOBM_prepareArchiveEx"},
+                                                       {other.server, "JOBM_unarchiveFromPath"}};
+    for (const auto &[at, procedure] : steps)
+        for (const bool copy : {false, true}) {
+            Relocated canceled;
+            EXPECT_EQ(spoil(at, procedure, Fault::Canceled,
+                            [&](TanvoroNBTicket *ticket) {
+                                return canceled.start(session, list, address, copy, ticket);
+                            }),
+                      TANVORO_RESULT_CANCELED);
+            ASSERT_TRUE(canceled.results);
+            EXPECT_EQ(std::vector(canceled.results, canceled.results + canceled.count),
+                      std::vector<TanvoroResult>(list.size(), TANVORO_RESULT_CANCELED));
+            EXPECT_EQ(at.received(procedure).size(), 1u);
+            EXPECT_LE(server.received("JOBM_prepareArchiveEx").size(), 1u);
+            EXPECT_EQ(jobs.all().size(), list.size());
+            EXPECT_EQ(other.jobs.all().size(), 0u);
+            server.forget();
+        }
+}
+
 /// They share a folder of the workstation.
 TEST_F(RelocationTest, SeveralAtOnce) {
     std::vector<std::thread> threads;
@@ -1050,5 +1077,6 @@ TEST_F(RelocationTest, SeveralAtOnce) {
     EXPECT_EQ(jobs.all().size(), 0u);
     EXPECT_TRUE(workstation.is_tidy());
 }
+
 
 } // namespace
