@@ -3,6 +3,7 @@
 #include "jobm_fixture.h"
 #include "platform/attribute_file.h"
 #include "platform/files.h"
+#include "platform/handle.h"
 #include "platform/system.h"
 #include "print_server/jobm_files.h"
 
@@ -61,6 +62,18 @@ struct JobServer {
     Jobs &jobs = server.add<Jobs>(0ms);
     Files &files = server.add<Files>();
     JobFiles &job_files = server.add<JobFiles>(jobs, files);
+};
+
+/// Where new sources are put together, and where they leave nothing.
+class CurrentFolder {
+public:
+    explicit CurrentFolder(const std::string &path) { std::filesystem::current_path(path); }
+    ~CurrentFolder() { std::filesystem::current_path(before_); }
+    CurrentFolder(const CurrentFolder &) = delete;
+    CurrentFolder &operator=(const CurrentFolder &) = delete;
+
+private:
+    const std::filesystem::path before_ = std::filesystem::current_path();
 };
 
 class ArchivesTest : public testing::Test {
@@ -144,8 +157,7 @@ TEST_F(ArchivesTest, ARestoredJobIsActedOn) {
 
 /// The working folder is in the current one, where an earlier call may have left something.
 TEST_F(ArchivesTest, AJobGetsANewSource) {
-    const std::filesystem::path place = std::filesystem::current_path();
-    std::filesystem::current_path(local.path());
+    const CurrentFolder current(local.path());
     const std::string job = peer.add_job("Menu", "old"), before = attributes_of(jobs, job);
     std::filesystem::create_directory("impose." + job);
     store("impose." + job + "/left over", "x");
@@ -163,7 +175,32 @@ TEST_F(ArchivesTest, AJobGetsANewSource) {
     EXPECT_EQ(JOBM_duplicateAndReplaceSource(session, "../x", "new source", nullptr, nullptr),
               TANVORO_RESULT_BAD_PARAM);
     EXPECT_EQ(std::distance(std::filesystem::directory_iterator("."), {}), 1);
-    std::filesystem::current_path(place);
+}
+
+/// Servers number their jobs alike.
+TEST_F(ArchivesTest, TwoJobsWithOneNumberGetNewSourcesAtOnce) {
+    const CurrentFolder current(local.path());
+    JobServer other;
+    JobProgram other_program(other.server);
+    const std::string job = peer.add_job("Menu", "old");
+    ASSERT_EQ(other.add_job("Letter", "old"), job);
+    store("first source", "first");
+    store("second source", "second");
+    server.answer("FT_mktmpdir", {.held = true, .times = 1});
+    Ticket ticket;
+    char *first = nullptr, *second = nullptr;
+    EXPECT_EQ(JOBM_duplicateAndReplaceSource(session, job.c_str(), "first source", &first, ticket),
+              TANVORO_RESULT_OK);
+    ASSERT_TRUE(server.wait_for_calls("FT_mktmpdir"));
+    EXPECT_EQ(JOBM_duplicateAndReplaceSource(other_program.session, job.c_str(), "second source", &second, nullptr),
+              TANVORO_RESULT_OK);
+    server.release("FT_mktmpdir");
+    EXPECT_EQ(ticket.result(), TANVORO_RESULT_OK);
+    const std::string new_menu = taken(first), new_letter = taken(second);
+    ASSERT_EQ(jobs.all().size(), 2u);
+    EXPECT_EQ(attribute(new_menu, "title") + jobs.data(new_menu), "Menufirst");
+    EXPECT_EQ((*other.jobs.find(new_letter))["title"] + other.jobs.data(new_letter), "Lettersecond");
+    EXPECT_EQ(std::distance(std::filesystem::directory_iterator("."), {}), 2);
 }
 
 TEST_F(ArchivesTest, TheSourceOfAJobIsAFileOfTheServer) {
@@ -320,6 +357,47 @@ TEST_F(ArchivesTest, FoldersAreNamedAfterTheJobs) {
     std::set<std::string> names;
     for (int i = 0; i < 20; i++) names.insert(make("same"));
     EXPECT_EQ(names.size(), 20u);
+}
+
+/// Other programs make archives of jobs with the same title there, at the same moment.
+TEST_F(ArchivesTest, ANameIsFoundAmongThoseOfOtherPrograms) {
+    const std::string job = peer.add_job("same", ""), first = archive(job, true);
+    const unsigned long time = std::stoul(first.substr(first.size() - 5), nullptr, 16);
+    for (unsigned long next = time + 1; next < time + 30; next++) {
+        std::array<char, 6> digits;
+        std::snprintf(digits.data(), digits.size(), "%05lx", next & 0xFFFFF);
+        for (const char *start : {"QVZ-same-", "QVZ_same_", "QVZ"})
+            std::filesystem::create_directory(local.path(start + std::string(digits.data())));
+    }
+    const std::string second = archive(job, true);
+    EXPECT_EQ(std::distance(std::filesystem::directory_iterator(second), {}), 4);
+}
+
+/// A program that names its files in UTF-8 can open no names that are written otherwise or too long.
+TEST_F(ArchivesTest, AProgramCanRestoreWhatItHasArchived) {
+    EXPECT_EQ(INIT_setClientVersion(program.connection, "UTF8_version", "4", nullptr), TANVORO_RESULT_OK);
+    std::string parent = local.path();
+    for (const size_t size : {200, 200, 200}) parent += "/" + std::string(size, 'x');
+    std::filesystem::create_directories(parent);
+    for (const std::string &place : {local.path(), parent})
+        for (const std::string &title : {std::string("M\xFCller"), std::string(200, 't')}) {
+            const std::string job = peer.add_job(title, "source");
+            char *name = nullptr, *id = nullptr;
+            EXPECT_EQ(JOBM_archiveJob(session, job.c_str(), 1, 1, true, place.c_str(), &name, nullptr),
+                      TANVORO_RESULT_OK);
+            EXPECT_EQ(JOBM_unarchiveFromPath(session, true, (place + "/" + taken(name)).c_str(), &id, nullptr),
+                      TANVORO_RESULT_OK);
+            EXPECT_EQ(jobs.data(taken(id)), "source");
+        }
+
+    // Nothing is archived where nothing could be restored from.
+    const std::string deep = parent + "/" + std::string(200, 'x');
+    std::filesystem::create_directory(deep);
+    char *name = nullptr;
+    EXPECT_EQ(JOBM_archiveJob(session, peer.add_job("Menu", "").c_str(), 1, 1, true, deep.c_str(), &name, nullptr),
+              TANVORO_RESULT_CANNOT_ACCESS_LOCAL_PATH);
+    EXPECT_EQ(name, nullptr);
+    EXPECT_TRUE(std::filesystem::is_empty(deep));
 }
 
 /// The server converts the archive's path from what the workstation's language is written in.
@@ -528,6 +606,7 @@ TEST_P(Faults, OfAnArchive) {
             << procedure;
         const std::string archive = taken(name);
         EXPECT_EQ(folders(), complete ? Texts{archive} : Texts{}) << procedure;
+        EXPECT_TRUE(complete || archive == "(none)") << procedure;
         EXPECT_TRUE(peer.state(job) == before);
         if (!complete) continue;
         JobProgram later(server);
@@ -567,8 +646,7 @@ TEST_P(Faults, OfARestore) {
 }
 
 TEST_P(Faults, OfANewSource) {
-    const std::filesystem::path place = std::filesystem::current_path();
-    std::filesystem::current_path(local.path());
+    const CurrentFolder current(local.path());
     store("new source", "new");
     peer.jobs.change(job, {{"PQM ID", "17"}});
     const struct {
@@ -595,7 +673,6 @@ TEST_P(Faults, OfANewSource) {
         EXPECT_EQ(peer.files.exists("/not-scsi0/jobmarch17"), !tidy) << procedure;
         tanvoro_free(id);
     }
-    std::filesystem::current_path(place);
 }
 
 /// The server that gets the jobs, where programs look for one: at the usual port.
@@ -859,6 +936,60 @@ TEST_F(RelocationTest, TheServerIsAskedFirst) {
     EXPECT_EQ(jobs.all().size(), 0u);
 }
 
+/// It may be sending the jobs still: they would come twice.
+TEST_F(RelocationTest, WhatAServerDoesWithoutAnAnswerIsNotDoneAgain) {
+    const std::string job = peer.add_job("A", "");
+    program.connection->timeout_seconds = 1;
+    const struct {
+        ScriptedAnswer answer;
+        TanvoroResult result;
+    } cases[] = {{{.silent = true}, TANVORO_RESULT_TIMEOUT},
+                 {{.reply = "?"}, TANVORO_RESULT_PROTOCOL_ERROR},
+                 {{.cut_before = true}, TANVORO_RESULT_CONNECTION_FAILED}};
+    for (const auto &[answer, result] : cases) {
+        server.answer("JOBM_relocateJobs", answer);
+        Relocated copied;
+        EXPECT_EQ(copied.start(session, {job, "no job"}, address, true, nullptr), result);
+        ASSERT_TRUE(copied.count == 2 && copied.results && copied.ids);
+        for (const int i : {0, 1}) EXPECT_TRUE(copied.results[i] == result && !copied.ids[i]);
+        EXPECT_EQ(other.jobs.all().size(), 0u);
+    }
+}
+
+/// The program's list is as long as its own count says.
+TEST_F(RelocationTest, AServerNamesMoreJobsThanItWasAskedFor) {
+    server.answer("JOBM_relocateJobs",
+                  {.serve = outputs("results", std::vector<int32_t>{TANVORO_RESULT_OK, TANVORO_RESULT_BUSY},
+                                    "new_job_ids", Texts{"X1", "X2"})});
+    EXPECT_EQ(relocate({peer.add_job("A", "")}, true), TANVORO_RESULT_OK);
+    EXPECT_EQ(relocated.count, 1);
+    EXPECT_STREQ(relocated.ids[0], "X1");
+}
+
+/// The server reads nothing of a file, or the file has lost its end since the server told its length.
+TEST_F(RelocationTest, AJobThatArrivesShortStays) {
+    const int64_t size = 300000;
+    const std::string job = peer.add_job("A", pattern(size));
+    const std::pair<const char *, ScriptedAnswer> faults[] = {
+        {"FT_read64", {.result = TANVORO_RESULT_OK, .times = 1}},
+        {"FT_getFileLength64", {.serve = outputs("length", size + 1), .times = 1}}};
+    for (const auto &[procedure, answer] : faults) {
+        server.answer(procedure, answer);
+        Relocated moved;
+        EXPECT_EQ(moved.start(session, {job}, address, false, nullptr), TANVORO_RESULT_SYSTEM_ERROR) << procedure;
+        EXPECT_EQ(moved.results[0], TANVORO_RESULT_JOB_NOT_FOUND);
+        ASSERT_EQ(jobs.all().size(), 1u);
+        EXPECT_EQ(other.jobs.all().size(), 0u);
+    }
+}
+
+TEST_F(RelocationTest, AMovedJobThatCannotBeDeletedIsToldOf) {
+    server.answer("JOBM_performAction", {.result = TANVORO_RESULT_BUSY});
+    EXPECT_EQ(relocate({peer.add_job("A", "")}, false), TANVORO_RESULT_BUSY);
+    EXPECT_EQ(relocated.results[0], TANVORO_RESULT_BUSY);
+    EXPECT_EQ(jobs.all().size() + other.jobs.all().size(), 2u);
+}
+
 /// By this workstation's own address, the source server would find itself.
 TEST_F(RelocationTest, TheServerGetsAnAddressThatItCanUse) {
     using Defaults = std::map<std::string, std::string>;
@@ -903,6 +1034,32 @@ TEST_F(RelocationTest, WhatCannotBeRelocated) {
     EXPECT_EQ(jobs.all().size(), 1u);
 }
 
+/// What has not begun stays so, and each job has its result.
+TEST_F(RelocationTest, ACancelEndsItForAllJobs) {
+    Texts list;
+    for (int i = 0; i < 5; i++) list.push_back(peer.add_job("A", ""));
+    const std::pair<Server &, const char *> steps[] = {{server, "JOBM_relocateJobs"},
+                                                       {server, "JOBM_prepareArchiveEx"},
+                                                       {other.server, "JOBM_unarchiveFromPath"}};
+    for (const auto &[at, procedure] : steps)
+        for (const bool copy : {false, true}) {
+            Relocated canceled;
+            EXPECT_EQ(spoil(at, procedure, Fault::Canceled,
+                            [&](TanvoroNBTicket *ticket) {
+                                return canceled.start(session, list, address, copy, ticket);
+                            }),
+                      TANVORO_RESULT_CANCELED);
+            ASSERT_TRUE(canceled.results);
+            EXPECT_EQ(std::vector(canceled.results, canceled.results + canceled.count),
+                      std::vector<TanvoroResult>(list.size(), TANVORO_RESULT_CANCELED));
+            EXPECT_EQ(at.received(procedure).size(), 1u);
+            EXPECT_LE(server.received("JOBM_prepareArchiveEx").size(), 1u);
+            EXPECT_EQ(jobs.all().size(), list.size());
+            EXPECT_EQ(other.jobs.all().size(), 0u);
+            server.forget();
+        }
+}
+
 /// They share a folder of the workstation.
 TEST_F(RelocationTest, SeveralAtOnce) {
     std::vector<std::thread> threads;
@@ -920,5 +1077,6 @@ TEST_F(RelocationTest, SeveralAtOnce) {
     EXPECT_EQ(jobs.all().size(), 0u);
     EXPECT_TRUE(workstation.is_tidy());
 }
+
 
 } // namespace

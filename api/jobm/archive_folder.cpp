@@ -45,29 +45,43 @@ ArchiveFolder::~ArchiveFolder() {
     if (!path_.empty()) remove_flat_folder(path_.c_str());
 }
 
-bool ArchiveFolder::make(const std::string &parent, const char *title) {
+bool ArchiveFolder::make(const std::string &parent, const char *title, bool utf8) {
     const std::string plain = std::string("QVZ-") + (title ? title : "") + '-' + new_digits();
-    if (make_named(parent, plain)) return true;
     std::string simple = plain;
     std::ranges::replace_if(simple, std::not_fn(fits_everywhere), '_');
-    return make_named(parent, simple) || make_named(parent, "QVZ" + new_digits());
+    if (make_named(parent, plain, utf8) || make_named(parent, simple, utf8)) return true;
+    constexpr int attempts = 100; // other programs may be archiving jobs with the same title there just now
+    for (int i = 0; i < attempts; i++)
+        if (make_named(parent, "QVZ" + new_digits(), utf8)) return true;
+    return false;
 }
 
-/// The name holds a title from the server, which must not lead to another place.
-bool ArchiveFolder::make_named(const std::string &parent, std::string name) {
+/// The name holds a title from the server, which must not lead to another place, and may be in an older encoding.
+bool ArchiveFolder::make_named(const std::string &parent, const std::string &name, bool utf8) {
     std::string path = parent + name + '\\';
-    if (!safe_name(name.c_str()) || path.size() > path_max || create_folder(path.c_str()) != 0) return false;
-    name_ = std::move(name);
+    const bool fits = safe_name(name.c_str()) && valid_file_name(name.c_str(), true) && path.size() <= path_max &&
+                      valid_file_name((path + source_file).c_str(), utf8);
+    if (!fits || create_folder(path.c_str()) != 0) return false;
+    name_ = name;
     path_ = std::move(path);
     return true;
 }
 
-bool ArchiveFolder::make_or_take(const std::string &path) {
-    std::string own = path;
-    remove_flat_folder(own.c_str());
-    if (create_or_take_folder(own.c_str()) != 0) return false;
-    path_ = std::move(own);
-    return true;
+SharedFolder::~SharedFolder() {
+    if (!own_) return;
+    own_.reset();
+    remove_flat_folder(path_.c_str());
+}
+
+bool SharedFolder::enter(const std::string &path) {
+    path_ = path;
+    constexpr int attempts = 3; // somebody else may just remove it
+    for (int i = 0; i < attempts; i++) {
+        if (create_or_take_folder(path.c_str()) != 0) return false;
+        if (own_.emplace().make(path, "in use")) return true;
+    }
+    own_.reset();
+    return false;
 }
 
 } // namespace tanvoro

@@ -9,6 +9,7 @@
 
 #include "platform/files.h"
 
+#include <optional>
 #include <string>
 
 namespace tanvoro {
@@ -28,10 +29,9 @@ public:
     ArchiveFolder(const ArchiveFolder &) = delete;
     ArchiveFolder &operator=(const ArchiveFolder &) = delete;
 
-    /// Makes a new folder in another one, and names it after the job. False when none of its names can be had.
-    bool make(const std::string &parent, const char *title);
-    /// Makes this folder, or takes and empties the one that an earlier call has left.
-    bool make_or_take(const std::string &path);
+    /// Makes a new folder in another one, and names it after the job. With `utf8`, the program must be able to open
+    /// the files in it by names in UTF-8, which may not be long. False when none of its names can be had.
+    bool make(const std::string &parent, const char *title, bool utf8 = false);
     void keep() noexcept { path_.clear(); }
 
     const std::string &name() const noexcept { return name_; }
@@ -39,10 +39,29 @@ public:
     const std::string &path() const noexcept { return path_; }
 
 private:
-    bool make_named(const std::string &parent, std::string name);
+    bool make_named(const std::string &parent, const std::string &name, bool utf8);
 
     std::string name_;
     std::string path_; // empty while there is nothing to remove
+};
+
+/// A working folder that calls share, also those of other programs: each has a folder of its own in it, and whoever
+/// ends last removes it.
+class SharedFolder {
+public:
+    SharedFolder() = default;
+    ~SharedFolder();
+    SharedFolder(const SharedFolder &) = delete;
+    SharedFolder &operator=(const SharedFolder &) = delete;
+
+    /// The path has a separator at its end. False when the folder cannot be made, or is another user's.
+    bool enter(const std::string &path);
+    /// The call's own folder.
+    const ArchiveFolder &own() const noexcept { return *own_; }
+
+private:
+    std::string path_;
+    std::optional<ArchiveFolder> own_;
 };
 
 } // namespace tanvoro

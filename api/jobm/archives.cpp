@@ -2,6 +2,7 @@
 #include "api/jobm/prepared_archive.h"
 #include "api/shared/features.h"
 #include "api/shared/text.h"
+#include "api/shared/transfer.h"
 #include "bodies/jobm.h"
 #include "platform/handle.h"
 #include "platform/system.h"
@@ -75,11 +76,11 @@ TanvoroResult record_path(TanvoroSessionHandle *session, const char *job_id, con
 /// of the folder is left when that fails.
 TanvoroResult fetch_archive(TanvoroServerHandle *server, PreparedArchive &archive, std::string &path,
                             TanvoroNBTicket *caller) {
+    tanvoro_core_free(archive.name.release());
     ServerFiles files(server);
     if (!files.session()) return files.session().result();
-    tanvoro_core_free(archive.name.release());
     ArchiveFolder folder;
-    if (!folder.make(path, archive.title()))
+    if (!folder.make(path, archive.title(), names_files_in_utf8(server)))
         return archive.has_files() ? TANVORO_RESULT_CANNOT_ACCESS_LOCAL_PATH : TANVORO_RESULT_SYSTEM_ERROR;
     const TanvoroResult result = archive.fetch(files, folder, PreparedArchive::Purpose::Archive, 99, caller);
     if (result != TANVORO_RESULT_OK) return result;

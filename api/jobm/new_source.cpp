@@ -48,8 +48,9 @@ TanvoroResult trpc_blocking_JOBM_duplicateAndReplaceSource(TanvoroSessionHandle 
 
     ServerFiles files(session->server_handle);
     if (!files.session()) return files.session().result();
-    ArchiveFolder folder;
-    if (!folder.make_or_take(".\\" + folder_name + '\\')) return TANVORO_RESULT_CANNOT_ACCESS_LOCAL_PATH;
+    SharedFolder shared; // servers number their jobs alike
+    if (!shared.enter(".\\" + folder_name + '\\')) return TANVORO_RESULT_CANNOT_ACCESS_LOCAL_PATH;
+    const ArchiveFolder &folder = shared.own();
     const TanvoroResult result = fetch_without_source(session, job_id, files, folder, nbticket);
     if (result != TANVORO_RESULT_OK) return result;
     do_not_repeat(); // what is read from a pipe now is gone

@@ -30,8 +30,8 @@ bool PreparedArchive::is_wanted(int32_t file, Purpose purpose) const noexcept {
     return purpose == Purpose::Archive || !equal(client_names_[file], source_file);
 }
 
-/// Asks for the sizes, which only weigh the progress: one that the server does not tell counts nothing. The result
-/// is that of the last question.
+/// Asks for the sizes, by which the progress is weighed and the files are known to be whole: one that the server
+/// does not tell counts nothing. The result is that of the last question.
 TanvoroResult PreparedArchive::measure(ServerFiles &files, Purpose purpose, std::vector<int64_t> &sizes) const {
     TanvoroResult result = TANVORO_RESULT_OK;
     for (int32_t i = 0; i < count_; i++) {
@@ -60,6 +60,9 @@ TanvoroResult PreparedArchive::fetch(ServerFiles &files, const ArchiveFolder &fo
         const std::string local_name = folder.path() + client_names_[i];
         const TanvoroResult result = files.fetch(server_names_[i], local_name.c_str(), caller, progress);
         if (result != TANVORO_RESULT_OK) return result;
+        // The job may be deleted as soon as it is archived, so nothing of it may be missing.
+        LocalEntry file;
+        if (!local_entry(local_name.c_str(), file) || file.size < sizes[i]) return TANVORO_RESULT_SYSTEM_ERROR;
     }
     return TANVORO_RESULT_OK;
 }

@@ -1,6 +1,7 @@
 // Jobs go to another server. The server that has them is asked to send them; when it cannot, the library archives
 // each job in a folder of this workstation and restores it on the other server.
 #include "api/jobm/archive_folder.h"
+#include "api/shared/answers.h"
 #include "api/shared/inner_call.h"
 #include "api/shared/inner_session.h"
 #include "api/shared/memory.h"
@@ -12,7 +13,6 @@
 #include <tanvoro/init.h>
 #include <tanvoro/jobm.h>
 
-#include <optional>
 #include <span>
 
 namespace tanvoro {
@@ -21,31 +21,6 @@ namespace {
 
 /// All relocations of the user share it: each job has a folder of its own there.
 constexpr char working_folder[] = "c:\\JOBM_relocateJobs\\";
-
-/// The working folder, as one relocation uses it: whoever ends last removes it.
-class WorkingFolder {
-public:
-    WorkingFolder() = default;
-    ~WorkingFolder() {
-        if (!mark_) return;
-        mark_.reset();
-        remove_flat_folder(working_folder);
-    }
-    WorkingFolder(const WorkingFolder &) = delete;
-    WorkingFolder &operator=(const WorkingFolder &) = delete;
-
-    bool enter() {
-        constexpr int attempts = 3; // somebody else may just remove it
-        for (int i = 0; i < attempts; i++) {
-            if (create_or_take_folder(working_folder) != 0) return false;
-            if (mark_.emplace().make(working_folder, "relocation")) return true;
-        }
-        return false;
-    }
-
-private:
-    std::optional<ArchiveFolder> mark_; // an empty folder, which keeps the working folder there
-};
 
 // ---- The other server
 
@@ -122,20 +97,35 @@ struct Relocation {
 
     TanvoroResult by_server(const std::string &address, const char *user, const char *password);
     TanvoroResult by_client(TanvoroServerHandle *destination);
+    void give_all(TanvoroResult result);
     TanvoroResult relocate_all(TanvoroServerHandle *destination);
     TanvoroResult relocate(int32_t job, JobSession &source, JobSession &destination);
 };
 
-/// Has the source server do it. Success means that it has told what became of the jobs.
+/// Gives every job the same result, whatever the server has said of them.
+void Relocation::give_all(TanvoroResult result) {
+    trpc_blocking_freeStringList(std::exchange(new_ids.texts, nullptr), count);
+    tanvoro_core_free(results.release());
+    count = number;
+    results.value = copy_numbers(std::vector<TanvoroResult>(number, result));
+    if (copies) new_ids.texts = static_cast<char **>(tanvoro_core_calloc(number, sizeof(char *)));
+    if (copies && !new_ids.texts) throw std::bad_alloc();
+}
+
+/// Has the source server do it. Success means that it has told what became of the jobs. Without an answer it may be
+/// at it still, so that is the result of every job.
 TanvoroResult Relocation::by_server(const std::string &address, const char *user, const char *password) {
     const StepProgress progress = {.share = 100, .most = 99.5f, .every = 1, .count = true};
     const TanvoroResult result = run_inner_call(caller, progress, [&](TanvoroNBTicket *ticket) {
         return trpc_physical_JOBM_relocateJobs(session, jobs, copies ? &new_ids.texts : nullptr, &results.value,
                                                &count, address.c_str(), user, password, ticket);
     });
+    if (is_unanswered(result)) give_all(result);
     if (result != TANVORO_RESULT_OK) return result;
+    for (; count > number; count--) // the program's list is no longer than it said
+        if (new_ids.texts) tanvoro_core_free(new_ids.texts[count - 1]);
     const bool told = count > 0 && results.value && (!copies || new_ids.texts);
-    return told ? TANVORO_RESULT_OK : TANVORO_RESULT_PROTOCOL_ERROR;
+    return told ? TANVORO_RESULT_OK : TANVORO_RESULT_FUNCTION_NOT_AVAILABLE;
 }
 
 /// The archive of a job on its way. It goes whatever becomes of the job.
@@ -166,8 +156,9 @@ private:
     std::string path_;
 };
 
-void delete_job(JobSession &session, const char *job_id) {
-    JOBM_performAction(session.get(), &job_id, 1, TANVORO_JOBACTION_DELETE, nullptr);
+TanvoroResult delete_job(JobSession &session, const char *job_id) {
+    const TanvoroResult result = JOBM_performAction(session.get(), &job_id, 1, TANVORO_JOBACTION_DELETE, nullptr);
+    return result == TANVORO_RESULT_JOB_NOT_FOUND ? TANVORO_RESULT_OK : result; // somebody else was faster
 }
 
 /// Brings one job to the other server. It leaves the first one only when the other has named the new job.
@@ -194,20 +185,13 @@ TanvoroResult Relocation::relocate(int32_t job, JobSession &source, JobSession &
     if (copies)
         new_ids.texts[job] = new_id.release();
     else
-        delete_job(source, jobs[job]);
-    return result;
+        outcome = delete_job(source, jobs[job]); // one that stays is on both servers
+    return outcome;
 }
 
-/// Carries the jobs over this workstation, whatever the server has said of them.
+/// Carries the jobs over this workstation.
 TanvoroResult Relocation::by_client(TanvoroServerHandle *destination) {
-    trpc_blocking_freeStringList(std::exchange(new_ids.texts, nullptr), count);
-    tanvoro_core_free(results.release());
-    count = number;
-    const std::vector<TanvoroResult> at_first(number, TANVORO_RESULT_PENDING);
-    results.value = copy_numbers(at_first);
-    if (copies) new_ids.texts = static_cast<char **>(tanvoro_core_calloc(number, sizeof(char *)));
-    if (copies && !new_ids.texts) throw std::bad_alloc();
-
+    give_all(TANVORO_RESULT_PENDING);
     const TanvoroResult result = relocate_all(destination);
     for (TanvoroResult &outcome : std::span(results.value, number))
         if (outcome == TANVORO_RESULT_PENDING) outcome = result; // it has not begun
@@ -220,8 +204,8 @@ TanvoroResult Relocation::relocate_all(TanvoroServerHandle *destination) {
     if (!to) return to.result();
     JobSession from(session->server_handle);
     if (!from) return from.result();
-    WorkingFolder folder;
-    if (!folder.enter()) return TANVORO_RESULT_CANNOT_ACCESS_LOCAL_PATH;
+    SharedFolder folder;
+    if (!folder.enter(working_folder)) return TANVORO_RESULT_CANNOT_ACCESS_LOCAL_PATH;
     TanvoroResult result = TANVORO_RESULT_OK;
     for (int32_t i = 0; i < number; i++) {
         try {
@@ -250,8 +234,7 @@ TanvoroResult trpc_blocking_JOBM_relocateJobs(TanvoroSessionHandle *session, TAN
     TanvoroResult result = TANVORO_RESULT_FUNCTION_NOT_AVAILABLE;
     if (!session->server_handle->is_bridge && !other.server()->is_bridge)
         result = relocation.by_server(address_for_source(destination, other.server()), remoteuser, remotepassword);
-    if (result != TANVORO_RESULT_OK && result != TANVORO_RESULT_CANCELED)
-        result = relocation.by_client(other.server());
+    if (result != TANVORO_RESULT_OK && !is_unanswered(result)) result = relocation.by_client(other.server());
     *num_jobs = relocation.count;
     *results = relocation.results.release();
     if (new_job_ids) *new_job_ids = std::exchange(relocation.new_ids.texts, nullptr);

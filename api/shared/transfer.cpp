@@ -14,15 +14,6 @@ namespace {
 /// Since this version a program that declares "UTF8_version" names its files in UTF-8.
 constexpr int utf8_file_names = 4;
 
-bool names_files_in_utf8(const TanvoroServerHandle *server) {
-    const TanvoroServerHandleExtension *extension = tanvoro_get_tshx(server);
-    if (!extension) return false;
-    const TextsHeld held(extension);
-    return extension->client_key && extension->client_version &&
-           std::strcmp(extension->client_key, "UTF8_version") == 0 &&
-           std::atoi(extension->client_version) >= utf8_file_names;
-}
-
 } // namespace
 
 bool Transfer::report() noexcept {
@@ -37,6 +28,15 @@ FirstConnection::FirstConnection(const TanvoroServerHandle *server) noexcept
 
 bool FirstConnection::stands() const noexcept {
     return read_shared(server_->uid) == uid_ && is_connected(server_);
+}
+
+bool names_files_in_utf8(const TanvoroServerHandle *server) {
+    const TanvoroServerHandleExtension *extension = tanvoro_get_tshx(server);
+    if (!extension) return false;
+    const TextsHeld held(extension);
+    return extension->client_key && extension->client_version &&
+           std::strcmp(extension->client_key, "UTF8_version") == 0 &&
+           std::atoi(extension->client_version) >= utf8_file_names;
 }
 
 LocalFile open_to_send(const TanvoroServerHandle *server, const char *name, bool utf8) {

@@ -74,8 +74,10 @@ private:
     int32_t uid_;
 };
 
-/// Opens a local file that goes to the server. Its name is UTF-8 when `utf8` says so, or when the program declared
-/// at the connection that its texts are.
+/// Whether the program declared at the connection that the names of the files that it sends are UTF-8.
+bool names_files_in_utf8(const TanvoroServerHandle *server);
+
+/// Opens a local file that goes to the server. Its name is UTF-8 when `utf8` or the program's declaration says so.
 LocalFile open_to_send(const TanvoroServerHandle *server, const char *name, bool utf8);
 
 } // namespace tanvoro
