@@ -1,5 +1,6 @@
 // What the server shows of a job before it is printed: the first page, thumbnails and preflight results. The images
 // stay on the server; the functions give their paths.
+#include "api/shared/answers.h"
 #include "api/shared/inner_session.h"
 #include "api/shared/memory.h"
 #include "api/shared/subscription.h"
@@ -36,14 +37,6 @@ TanvoroImageSize thumbnail_size(TanvoroServerHandle *server) {
     trpc_blocking_JOBM_query_api_version(server, &major, &minor, nullptr);
     return std::pair(major, minor) >= std::pair(3, 57) ? TANVORO_IMAGE_SIZE_USER_SIZE_MAX
                                                        : TANVORO_IMAGE_SIZE_THUMBNAIL;
-}
-
-/// Whether a call ended without an answer that says anything about the job.
-bool is_unanswered(TanvoroResult result) noexcept {
-    constexpr TanvoroResult failures[] = {TANVORO_RESULT_CONNECTION_FAILED, TANVORO_RESULT_PROTOCOL_ERROR,
-                                          TANVORO_RESULT_OUT_OF_MEMORY, TANVORO_RESULT_TIMEOUT,
-                                          TANVORO_RESULT_CANCELED};
-    return std::ranges::find(failures, result) != std::end(failures);
 }
 
 /// What a job's attributes say about its first page.

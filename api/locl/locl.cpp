@@ -2,6 +2,7 @@
 // what is not in the cache.
 #include "bodies/locl.h"
 #include "api/locl/string_cache.h"
+#include "api/shared/answers.h"
 #include "api/shared/newer_call.h"
 #include "platform/thread.h"
 #include "platform/ticket.h"
@@ -32,19 +33,6 @@ TanvoroResult ask_server(TanvoroSessionHandle *handle, const char *context, cons
         [&] { return trpc_blocking_LOCL_getString(handle, key, value, nullptr); });
 }
 
-/// Whether the server has said nothing about the string that it was asked for, not even that there is none.
-bool is_unanswered(TanvoroResult result) noexcept {
-    switch (result) {
-    case TANVORO_RESULT_CONNECTION_FAILED:
-    case TANVORO_RESULT_TIMEOUT:
-    case TANVORO_RESULT_PROTOCOL_ERROR:
-    case TANVORO_RESULT_INVALID_HANDLE:
-    case TANVORO_RESULT_OUT_OF_MEMORY:
-    case TANVORO_RESULT_CANCELED: return true;
-    default: return false;
-    }
-}
-
 /// The strings that a program asks for in one call, each for itself or each in a context.
 struct Wanted {
     TANVORO_TEXTS contexts; // can be NULL, and so can each
@@ -66,7 +54,7 @@ TanvoroResult collect(const StringTable &table, TanvoroSessionHandle *handle, co
         if (found.texts[i]) continue;
         if (nb_is_canceled(nbticket)) return TANVORO_RESULT_CANCELED;
         const TanvoroResult result = ask_server(handle, context, key, &found.texts[i]);
-        if (is_unanswered(result)) return result;
+        if (is_unanswered(result) || result == TANVORO_RESULT_INVALID_HANDLE) return result;
     }
     *values = std::exchange(found.texts, nullptr);
     return TANVORO_RESULT_OK;

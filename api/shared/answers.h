@@ -1,0 +1,21 @@
+// What the result of a call says of the server.
+#pragma once
+
+#include <tanvoro/common.h>
+
+namespace tanvoro {
+
+/// Whether the call ended without an answer. Nobody knows then whether the server has done its work, or does it
+/// still.
+inline bool is_unanswered(TanvoroResult result) noexcept {
+    switch (result) {
+    case TANVORO_RESULT_CONNECTION_FAILED:
+    case TANVORO_RESULT_TIMEOUT:
+    case TANVORO_RESULT_PROTOCOL_ERROR:
+    case TANVORO_RESULT_OUT_OF_MEMORY: // the answer needed it
+    case TANVORO_RESULT_CANCELED: return true;
+    default: return false;
+    }
+}
+
+} // namespace tanvoro
