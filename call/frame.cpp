@@ -28,11 +28,6 @@ Outcome failed(const Function &function, TanvoroResult result) noexcept {
     return {failure(function, result), false};
 }
 
-bool is_down(const TanvoroServerHandle *server) noexcept {
-    const TanvoroServerHandleExtension *extension = tanvoro_get_tshx(server);
-    return read_shared(server->uid) <= 0 || (extension && extension->fubar != 0);
-}
-
 // ---- Repeating a call on a connection that comes back by itself
 
 /// Whether the work that runs on this thread may be started again. Work that must not run twice takes the work that
@@ -105,9 +100,9 @@ Outcome work(const Function &function, const Slot *arguments, bool own_ticket, s
         if (server && !is_handle(server)) return failed(function, TANVORO_RESULT_INVALID_HANDLE);
         const bool repeats = !once && reconnects(server);
         const int32_t limit = server ? LimitedCalls::time_limit(server) : 0;
-        Outcome outcome = first                       ? std::exchange(first, std::nullopt)->outcome
-                          : server && is_down(server) ? failed(function, TANVORO_RESULT_CONNECTION_FAILED)
-                                                      : attempt(function, arguments);
+        Outcome outcome = first                             ? std::exchange(first, std::nullopt)->outcome
+                          : server && !is_connected(server) ? failed(function, TANVORO_RESULT_CONNECTION_FAILED)
+                                                            : attempt(function, arguments);
         if (once) return outcome;
         if (!own_ticket && nb_is_canceled(ticket)) outcome.value = slot(TANVORO_RESULT_CANCELED);
         // The limit counts whole seconds: an attempt right at it, a little late after its pauses, is not the last.
@@ -298,7 +293,7 @@ private:
             tanvoro_trace("ERROR: uninitialized field in tshx, when calling %s\n", function_.name);
             if (refusable) return Verdict::Refused;
         }
-        return is_down(server_) ? Verdict::Down : Verdict::Passed;
+        return is_connected(server_) ? Verdict::Passed : Verdict::Down;
     }
 
     /// The handle that the call is for, whatever it is; NULL when the session that should name it cannot be read.

@@ -182,6 +182,14 @@ void detach_extension(TanvoroServerHandle *handle) noexcept {
     tanvoro_core_free(__atomic_exchange_n(&handle->hostname, nullptr, __ATOMIC_ACQ_REL));
 }
 
+bool is_connected(const TanvoroServerHandle *handle) noexcept {
+    const HandleEntry *entry = find_entry(handle);
+    if (!entry || read_shared(handle->self) != handle || read_shared(handle->uid) <= 0) return false;
+    // One that a connect has for itself has no extension.
+    const TanvoroServerHandleExtension *extension = entry->extension.load(std::memory_order_acquire);
+    return !extension || extension->fubar == connection_up;
+}
+
 bool called_by_connect(const TanvoroServerHandleExtension *extension) noexcept {
     if (!extension || !extension->auto_reconnect_ticket.load()) return false;
     const TanvoroNBTicket connect{extension->auto_reconnect_ticket_id, nullptr};

@@ -156,6 +156,8 @@ TANVORO_CORE_API void keep_handle(const TanvoroServerHandle *handle) noexcept;
 /// The handle's extension record; NULL when the record is no handle or has none.
 TANVORO_CORE_API TanvoroServerHandleExtension *tanvoro_get_tshx(const TanvoroServerHandle *handle) noexcept;
 
+/// Whether calls on the handle reach its server.
+TANVORO_CORE_API bool is_connected(const TanvoroServerHandle *handle) noexcept;
 /// Whether a connect keeps the handle's connection alive.
 TANVORO_CORE_API bool comes_back(const TanvoroServerHandle *handle) noexcept;
 /// And whether it can do so while the calling thread waits.

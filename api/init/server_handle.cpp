@@ -36,11 +36,6 @@ using ExtensionOwner = std::unique_ptr<TanvoroServerHandleExtension, ExtensionRe
 
 } // namespace
 
-bool is_connected(const TanvoroServerHandle *handle) noexcept {
-    const TanvoroServerHandleExtension *extension = tanvoro_get_tshx(handle);
-    return extension && extension->fubar == connection_up;
-}
-
 void prepare(TanvoroServerHandle &handle, bool allocated) {
     static char label[] = "INIT_connect...";
     handle = {};

@@ -19,9 +19,6 @@ namespace tanvoro {
 inline constexpr int32_t uid_before_connect = -31;
 inline constexpr int32_t uid_after_disconnect = -1027;
 
-/// Whether the record stands for a connection that is up.
-bool is_connected(const TanvoroServerHandle *handle) noexcept;
-
 /// Makes it a record that is being connected, whatever it held. `allocated`: its memory is the library's.
 void prepare(TanvoroServerHandle &handle, bool allocated = false);
 

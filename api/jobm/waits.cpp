@@ -16,7 +16,6 @@
 // watch too, with a failure. The caller's cancel ends its own waits, and thereby the watch; a lost connection
 // brings no more events, so the caller looks for that now and then. Ripping a job watches it twice: for the job
 // that the rip creates, and for the end of the rip when there is none.
-#include "api/init/server_handle.h"
 #include "api/shared/memory.h"
 #include "api/shared/pause.h"
 #include "api/shared/subscription.h"

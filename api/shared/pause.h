@@ -24,9 +24,7 @@ inline bool pause(const TanvoroNBTicket *ticket, Milliseconds time) noexcept {
 inline void await_connection(const TanvoroServerHandle *server) noexcept {
     constexpr uint32_t step = 250; // milliseconds
     constexpr int steps = 40;
-    const TanvoroServerHandleExtension *extension = tanvoro_get_tshx(server);
-    const auto is_down = [&] { return extension && extension->fubar != connection_up; };
-    for (int i = 0; i < steps && is_down() && reconnects(server); i++) Sleep(step);
+    for (int i = 0; i < steps && !is_connected(server) && reconnects(server); i++) Sleep(step);
 }
 
 } // namespace tanvoro

@@ -36,8 +36,7 @@ FirstConnection::FirstConnection(const TanvoroServerHandle *server) noexcept
     : server_(server), uid_(read_shared(server->uid)) {}
 
 bool FirstConnection::stands() const noexcept {
-    const TanvoroServerHandleExtension *extension = tanvoro_get_tshx(server_);
-    return read_shared(server_->uid) == uid_ && (!extension || extension->fubar == connection_up);
+    return read_shared(server_->uid) == uid_ && is_connected(server_);
 }
 
 LocalFile open_to_send(const TanvoroServerHandle *server, const char *name, bool utf8) {
