@@ -14,6 +14,7 @@ struct Channels {
     std::mutex mutex;                 // guards the channels too; held only for a few steps
     std::condition_variable returned; // a callback has
     std::vector<Channel *> all;
+    uint64_t last_entry = 0;
 };
 
 Channels &channels() {
@@ -40,7 +41,7 @@ void Channel::post(const TanvoroConMessage &message, Buffer payload) {
     {
         std::lock_guard lock(guard());
         if (entries_.empty()) return;
-        queue_.push_back({message, std::move(payload)});
+        queue_.push_back({message, std::move(payload), channels().last_entry});
     }
     if (!settle()) EventLoop::instance().attend(weak_from_this()); // which tries again: no other message may come
 }
@@ -68,12 +69,12 @@ void Channel::deliver() noexcept {
     delivering_ = false;
 }
 
-/// Hands a message to every callback that is there, which may come and go meanwhile.
+/// Hands a message to every callback that was there when it came, and still is.
 void Channel::call(std::unique_lock<std::mutex> &lock, Waiting &waiting) noexcept {
     TanvoroConMessage &message = waiting.message;
     for (uint64_t last = 0;;) {
         auto next = std::ranges::find_if(entries_, [&](const Entry &entry) { return entry.number > last; });
-        if (next == entries_.end()) return;
+        if (next == entries_.end() || next->number > waiting.last_entry) return;
         running_ = *next;
         last = next->number;
         lock.unlock();
@@ -91,9 +92,8 @@ void Channel::call(std::unique_lock<std::mutex> &lock, Waiting &waiting) noexcep
 }
 
 void Channel::add(MessageCallback callback, void *state) {
-    static uint64_t last_number = 0;
     std::lock_guard lock(guard());
-    entries_.push_back({++last_number, callback, state});
+    entries_.push_back({++channels().last_entry, callback, state});
 }
 
 bool Channel::remove(MessageCallback callback, void *state) noexcept {

@@ -24,6 +24,7 @@ public:
     /// Queues a message. The payload has a NUL behind it.
     void post(const TanvoroConMessage &message, Buffer payload);
 
+    /// The callback gets what comes from now on, and nothing that waits already.
     void add(MessageCallback callback, void *state);
     /// Takes a callback out of whatever channel has it, and waits for its end unless called from inside it. false
     /// when there is none.
@@ -50,6 +51,7 @@ private:
     struct Waiting {
         TanvoroConMessage message;
         Buffer payload;
+        uint64_t last_entry; // that was there when it came
     };
 
     /// Has a thread deliver what waits. False when there is none to be had now.

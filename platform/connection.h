@@ -145,8 +145,9 @@ TANVORO_CORE_API int32_t check_monitor_host_status(int32_t uid) noexcept;
 /// Asks the server to tell whether it sleeps.
 TANVORO_CORE_API void tanvoro_get_server_status_event(TanvoroServerHandle *handle) noexcept;
 
-// Messages. Every callback gets every message of its connection, one at a time and in order, on a thread that
-// reads no replies: it may make synchronous calls on the same connection, but must not wait for another message.
+// Messages. Every callback gets every message that comes on its connection once it is there, one at a time and in
+// order, on a thread that reads no replies: it may make synchronous calls on the same connection, but must not wait
+// for another message.
 
 using MessageCallback = void (*)(TanvoroConMessage *message, void *state);
 

@@ -3,6 +3,8 @@
 #include "jobm_fixture.h"
 #include <tanvoro/blocking.h>
 
+#include <latch>
+
 using namespace tanvoro;
 
 namespace {
@@ -103,7 +105,8 @@ TEST_F(JobWaitsTest, EventsTellTheOutcome) {
     };
     for (const auto &test : cases) {
         answer_actions(test.messages);
-        EXPECT_EQ(act_and_find(TANVORO_JOBACTION_DUPLICATE, test.job), test.found) << test.messages.back().data;
+        EXPECT_EQ(act_and_find(TANVORO_JOBACTION_PRINT_AND_HOLD, test.job), test.found)
+            << test.messages.back().data;
     }
     // A job that fails is one whose rip has ended too.
     answer_actions({change("J", "pdl error", "bad"), change("J", "status", "ripping"),
@@ -124,7 +127,71 @@ TEST_F(JobWaitsTest, ADeletedJobsSuccessorMayBeLate) {
                       server.after(8s, [this] { server.broadcast(change("K", "original job ID", "J")); });
                       return 0;
                   }});
-    EXPECT_EQ(act_and_find(TANVORO_JOBACTION_DUPLICATE, "J"), (Found{TANVORO_RESULT_OK, "K"}));
+    EXPECT_EQ(act_and_find(TANVORO_JOBACTION_PRINT_AND_HOLD, "J"), (Found{TANVORO_RESULT_OK, "K"}));
+}
+
+// ---- Late news, and others who act on the same job
+
+/// Has the events of a program's connection wait for a busy callback until the server has been asked to act.
+class BusyCallback {
+public:
+    BusyCallback(Server &server, TanvoroSessionHandle *session)
+        : follower_(session, false, [this](const TanvoroJobEvent &) { busy_.wait(); }) {
+        follower_.wait_until_ready();
+        server.forget();
+        worker_ = std::thread([&] {
+            server.wait_for_calls("JOBM_performAction");
+            busy_.count_down();
+        });
+    }
+    ~BusyCallback() { worker_.join(); }
+
+private:
+    std::latch busy_{1};
+    JobFollower follower_;
+    std::thread worker_;
+};
+
+TEST_F(JobWaitsTest, NewsFromBeforeAnActionIsNoOutcome) {
+    const std::string job = jobs.add();
+    const BusyCallback busy(server, session);
+    const Found copy = act_and_find(TANVORO_JOBACTION_DUPLICATE, job);
+    jobs.change(job, {{"has been canceled?", "yes"}});
+    server.answer("JOBM_performAction", {.serve = [&](Call &) {
+                      server.broadcast(change(copy.id.c_str(), "original job ID", job)); // a server can be late too
+                      jobs.perform(TANVORO_JOBACTION_RIP, job);
+                      return 0;
+                  }});
+    const Found ripped = rip(job);
+    EXPECT_EQ(ripped.result, TANVORO_RESULT_OK);
+    EXPECT_EQ(ripped.id, jobs.all().back()->id);
+    EXPECT_NE(ripped.id, copy.id);
+}
+
+TEST_F(JobWaitsTest, NewsFromBeforeARipIsNotItsEnd) {
+    jobs.rip_into_new_jobs(false);
+    JobProgram program(server);
+    const BusyCallback busy(server, program.session);
+    const std::string job = jobs.add();
+    char id[TANVORO_JOB_ID_MAX] = "";
+    EXPECT_EQ(JOBM_ripJob(program.session, job.c_str(), id, nullptr), TANVORO_RESULT_OK);
+    EXPECT_EQ(id, job);
+    EXPECT_EQ((*jobs.find(job))["status"], "done ripping");
+}
+
+TEST_F(JobWaitsTest, ACopyThatSomebodyElseMakesAtTheSameMomentIsNotTaken) {
+    const std::string job = jobs.add();
+    server.answer("JOBM_duplicateJob", {.serve = [&](Call &call) {
+                      jobs.perform(TANVORO_JOBACTION_DUPLICATE, job); // for somebody else
+                      call.set("new_job_id", jobs.perform(TANVORO_JOBACTION_DUPLICATE, job));
+                      return 0;
+                  }});
+    const Found copy = act_and_find(TANVORO_JOBACTION_DUPLICATE, job);
+    EXPECT_EQ(copy, (Found{TANVORO_RESULT_OK, jobs.all().back()->id}));
+
+    server.answer("JOBM_duplicateJob", {.unknown = true}); // so the events tell
+    const Found another = act_and_find(TANVORO_JOBACTION_DUPLICATE, job);
+    EXPECT_EQ(another, (Found{TANVORO_RESULT_OK, jobs.all().back()->id}));
 }
 
 // ---- Recalls
@@ -186,13 +253,22 @@ TEST_F(JobWaitsTest, ARecallOutlastsABrokenConnection) {
 // ---- Waits end
 
 TEST_F(JobWaitsTest, EveryWaitCanEnd) {
-    using Start = std::function<TanvoroResult(TanvoroSessionHandle *, TanvoroNBTicket *)>;
-    const Start starts[] = {
-        [](auto *session, auto *ticket) {
-            return JOBM_performActionAndWaitForNewJobID(session, TANVORO_JOBACTION_DUPLICATE, "J", nullptr, ticket);
-        },
-        [](auto *session, auto *ticket) { return JOBM_ripJob(session, "J", nullptr, ticket); },
-        [](auto *session, auto *ticket) { return JOBM_recallAndRerip(session, "J", true, true, ticket); },
+    static constexpr char action[] = "JOBM_performAction", question[] = "JOBM_getJobAttribute";
+    struct Wait {
+        std::function<TanvoroResult(TanvoroSessionHandle *, TanvoroNBTicket *)> start;
+        const char *last_call = action;
+        bool new_job = true;
+    };
+    const auto rip = [](auto *session, auto *ticket) { return JOBM_ripJob(session, "J", nullptr, ticket); };
+    const Wait waits[] = {
+        {[](auto *session, auto *ticket) {
+            return JOBM_performActionAndWaitForNewJobID(session, TANVORO_JOBACTION_PRINT_AND_HOLD, "J", nullptr,
+                                                        ticket);
+        }},
+        {rip},
+        {rip, question, false},
+        {[](auto *session, auto *ticket) { return JOBM_recallAndRerip(session, "J", true, true, ticket); },
+         question},
     };
     using End = std::function<void(TanvoroServerHandle *, TanvoroNBTicket *)>;
     const std::pair<End, TanvoroResult> ends[] = {
@@ -200,18 +276,19 @@ TEST_F(JobWaitsTest, EveryWaitCanEnd) {
         {[this](auto *, auto *) { server.cut(); }, TANVORO_RESULT_CONNECTION_FAILED},
         {[](auto *handle, auto *) { INIT_forceDisconnect(handle); }, TANVORO_RESULT_CONNECTION_FAILED},
     };
-    server.answer("JOBM_getJobAttribute", {.serve = outputs("value", "spooling")});
+    server.answer(question, {.serve = outputs("value", "ripping")});
     for (const bool answered : {true, false})
-        for (size_t i = 0; i < std::size(starts); i++)
+        for (size_t i = 0; i < std::size(waits); i++)
             for (size_t j = 0; j < std::size(ends); j++) {
                 if (!answered && j == 2) continue; // it leaves calls alone that are under way
                 const auto &[end, expected] = ends[j];
-                server.answer("JOBM_performAction", {.result = 0, .silent = !answered});
+                server.answer(action, {.result = 0, .silent = !answered});
+                jobs.rip_into_new_jobs(waits[i].new_job);
                 server.forget();
                 JobProgram program(server);
                 Ticket ticket;
-                EXPECT_EQ(starts[i](program.session, ticket), TANVORO_RESULT_OK);
-                EXPECT_TRUE(server.wait_for_calls("JOBM_performAction"));
+                EXPECT_EQ(waits[i].start(program.session, ticket), TANVORO_RESULT_OK);
+                EXPECT_TRUE(server.wait_for_calls(answered ? waits[i].last_call : action));
                 end(program.connection, ticket);
                 EXPECT_EQ(ticket.result(), expected) << i << " " << j << " " << answered;
             }
@@ -222,7 +299,7 @@ TEST_F(JobWaitsTest, AWaitInsideACallbackIsCanceledWithTheSubscription) {
     JobProgram other(server);
     TanvoroResult result = TANVORO_RESULT_OK;
     JobFollower follower(other.session, false, [&](const TanvoroJobEvent &) {
-        result = act_and_find(TANVORO_JOBACTION_DUPLICATE, "J").result;
+        result = act_and_find(TANVORO_JOBACTION_PRINT_AND_HOLD, "J").result;
     });
     follower.wait_until_ready();
     jobs.add();
@@ -235,7 +312,7 @@ TEST_F(JobWaitsTest, AnActionIsNotRepeatedWhenItsAnswerIsLost) {
     LastingConnection connection(server);
     Session own(connection, JOBM_openSession, JOBM_closeSession);
     server.answer("JOBM_performAction", {.result = 0, .cut_before = true, .times = 1});
-    EXPECT_EQ(JOBM_performActionAndWaitForNewJobID(own, TANVORO_JOBACTION_DUPLICATE, "J", nullptr, nullptr),
+    EXPECT_EQ(JOBM_performActionAndWaitForNewJobID(own, TANVORO_JOBACTION_PRINT_AND_HOLD, "J", nullptr, nullptr),
               TANVORO_RESULT_CONNECTION_FAILED);
     EXPECT_EQ(server.received("JOBM_performAction").size(), 1u);
 }

@@ -296,10 +296,13 @@ TEST_F(JobsWithLittleMemory, AWaitThatLosesAnEventFails) {
         char id[TANVORO_JOB_ID_MAX] = "";
         blocks_left = blocks;
         const TanvoroResult result =
-            JOBM_performActionAndWaitForNewJobID(&session, TANVORO_JOBACTION_DUPLICATE, job, id, nullptr);
+            JOBM_performActionAndWaitForNewJobID(&session, TANVORO_JOBACTION_PRINT_AND_HOLD, job, id, nullptr);
         blocks_left = INT32_MAX;
         failures += result != TANVORO_RESULT_OK;
         EXPECT_TRUE(result != TANVORO_RESULT_OK || *id) << blocks;
+        AttributeList made; // the next wait would need more memory, to know them
+        made.add("original job ID", job);
+        JOBM_deleteJobsWithSelectedAttributes(&session, made.get(), nullptr);
     });
     EXPECT_GT(failures, 0);
 }

@@ -11,6 +11,7 @@
 #include <filesystem>
 #include <fstream>
 #include <future>
+#include <latch>
 #include <linux/tcp.h>
 #include <list>
 #include <map>
@@ -971,6 +972,23 @@ TEST(Transport, WaitsForACallbackThatItTakesOut) {
     second.ask("");
     EXPECT_EQ(elsewhere.wait_for(3).size(), 3u);
     EXPECT_EQ(leaving.codes.size(), 1u);
+}
+
+TEST(Transport, GivesACallbackNothingThatCameBeforeIt) {
+    TestServer server(tell_all);
+    Client client(server.port());
+    want(client, 10);
+    std::latch busy(1);
+    Audience first(client, [&](const TanvoroConMessage &) { busy.wait(); });
+    client.ask("");
+    client.ask("");
+    Audience second(client);
+    want(client, 10, false);
+    want(client, 20);
+    client.ask("");
+    busy.count_down();
+    EXPECT_EQ(second.wait_for(1), std::vector{20});
+    EXPECT_EQ(first.wait_for(3), (std::vector{10, 10, 20}));
 }
 
 TEST(Transport, CarriesSubscriptionsOverToTheNextConnection) {

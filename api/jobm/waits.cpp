@@ -1,6 +1,7 @@
 // Waiting for what an action brings about: the job that it creates, or the end of a rip.
 //
-// A wait watches the job events through a subscription of its own, on a ticket of its own. It begins before the
+// The server names the copy that JOBM_duplicateJob makes. Of a job that another action creates only the job events
+// tell. A wait watches them through a subscription of its own, on a ticket of its own, which begins before the
 // action is sent, so that nothing is missed:
 //
 //     the caller's worker thread         the watch's worker thread        the connection's message thread
@@ -14,20 +15,29 @@
 // The watch's ticket is all that they wait on. What the message thread finds out is read only after the watch has
 // ended, and so needs no lock. An event that is lost for want of memory may have been the outcome, so it ends the
 // watch too, with a failure. The caller's cancel ends its own waits, and thereby the watch; a lost connection
-// brings no more events, so the caller looks for that now and then. Ripping a job watches it twice: for the job
-// that the rip creates, and for the end of the rip when there is none.
+// brings no more events, so the caller looks for that now and then.
+//
+// Events tell what has happened, perhaps long ago, and not how things stand. So what a job does after an action,
+// such as whether its rip is over, is asked of the server.
+#include "api/shared/answers.h"
 #include "api/shared/memory.h"
+#include "api/shared/newer_call.h"
 #include "api/shared/pause.h"
 #include "api/shared/subscription.h"
 #include "api/shared/text.h"
+#include "api/shared/transfer.h"
 #include "bodies/jobm.h"
 #include "platform/attribute_list.h"
 #include <tanvoro/jobm.h>
 #include <tanvoro/nb.h>
 
+#include <algorithm>
+#include <array>
 #include <functional>
+#include <set>
 #include <string>
 #include <utility>
+#include <vector>
 
 namespace tanvoro {
 
@@ -60,17 +70,17 @@ public:
         return end == TANVORO_RESULT_PENDING ? TANVORO_RESULT_CANCELED : end;
     }
 
-    /// Returns when the watch is over or the caller's ticket is canceled. `uid` is the connection on which the
-    /// action was answered: when another one has taken its place, the events in between are lost. Once the job has
-    /// gone, the outcome has as long as a call on the connection: the server may be slow to tell of it, and others
-    /// who follow the connection's events may be slow to take theirs.
-    TanvoroResult wait(TanvoroNBTicket *caller, int32_t uid) {
+    /// Returns when the watch is over or the caller's ticket is canceled. When another connection has taken the
+    /// place of the one on which the action went out, the events in between are lost. Once the job has gone, the
+    /// outcome has as long as a call on the connection: the server may be slow to tell of it, and others who follow
+    /// the connection's events may be slow to take theirs.
+    TanvoroResult wait(TanvoroNBTicket *caller, const FirstConnection &connection) {
         constexpr int32_t moment = 1; // second
         constexpr int32_t usual_limit = 30;
         const int32_t limit = read_shared(session_->server_handle->timeout_seconds);
         int32_t left = limit > 0 ? limit : usual_limit;
         while (nb_wait_on_nbt_or_cancel_or_timeout(&ticket_, caller, moment) == TANVORO_RESULT_TIMEOUT) {
-            if (!is_connected(session_->server_handle) || read_shared(session_->server_handle->uid) != uid) {
+            if (!connection.stands()) {
                 do_not_repeat(); // the action has been carried out
                 return TANVORO_RESULT_CONNECTION_FAILED;
             }
@@ -134,6 +144,29 @@ bool creates_job(TanvoroJobAction action, const TanvoroServerHandle *server) noe
     return !extension || read_shared(extension->rip_and_hold_generates_new_job);
 }
 
+using Ids = std::set<std::string, std::less<>>;
+
+/// Finds the jobs whose attribute has a value.
+TanvoroResult find_jobs(TanvoroSessionHandle *session, const char *key, const char *value, Ids &found) {
+    AttributeList selection;
+    selection.add(key, value);
+    constexpr int32_t most = 1 << 20; // more are a mistake of the server
+    for (int32_t room = 64; room <= most; room *= 4) {
+        std::vector<std::array<char, TANVORO_JOB_ID_MAX>> ids(static_cast<size_t>(room));
+        std::vector<char *> places;
+        for (auto &id : ids) places.push_back(id.data());
+        int32_t count = room;
+        RecordList<TanvoroAttributes> jobs(count);
+        const TanvoroResult result = JOBM_getJobListWithSelectedAttributes(
+            session, 0, 0, places.data(), selection.get(), &jobs.records, &count, nullptr);
+        if (result != TANVORO_RESULT_OK) return result;
+        if (count == room) continue; // there may be more
+        found.insert(places.begin(), places.begin() + count);
+        return TANVORO_RESULT_OK;
+    }
+    return TANVORO_RESULT_PROTOCOL_ERROR;
+}
+
 bool has_no_pages(TanvoroSessionHandle *session, const char *job_id) {
     Returned<char> text;
     const TanvoroResult result = JOBM_getJobAttribute(session, job_id, "num pages", &text.value, nullptr);
@@ -141,85 +174,113 @@ bool has_no_pages(TanvoroSessionHandle *session, const char *job_id) {
     return fetched(result) && read_number(text.value, pages) && pages == 0;
 }
 
-/// Looks for the job that an action makes of another one, and for signs that there will be none.
-Verdict look_for_new_job(TanvoroSessionHandle *session, const char *job_id, const TanvoroJobEvent &event,
-                         std::string &new_id) {
-    const bool watched = equal(event.job_id, job_id);
-    if (event.event_type == TANVORO_JOBEVENTTYPE_DELETED && watched) return Verdict::Gone;
-    if (event.event_type != TANVORO_JOBEVENTTYPE_NEW_JOB && event.event_type != TANVORO_JOBEVENTTYPE_CHANGED)
-        return Verdict::GoOn;
-    for (const Attribute &entry : entries(event.attributes)) {
-        const auto is = [&](const char *key, const char *value) {
-            return entry.key == key && equal(entry.value, value);
-        };
-        if (is("original job ID", job_id) || is("parent job ID", job_id)) {
-            new_id = event.job_id;
-            return Verdict::Over;
-        }
-        if (!watched) continue;
-        const bool failed = entry.key == "pdl error" && entry.value && *entry.value;
-        if (failed || is("has been canceled?", "yes")) return Verdict::Over;
-        if ((is("status", "done ripping") || is("status", "done printing")) && has_no_pages(session, job_id)) {
-            new_id = job_id;
-            return Verdict::Over;
-        }
-    }
-    return Verdict::GoOn;
-}
+/// Looks for the job that an action makes of another one, and for signs that there will be none. News of the jobs
+/// that were made of it earlier may still come.
+class NewJob {
+public:
+    /// `new_id` receives the id of the job when it is seen.
+    NewJob(TanvoroSessionHandle *session, const char *job_id, std::string &new_id) noexcept
+        : session_(session), job_id_(job_id), new_id_(new_id) {}
 
-struct Outcome {
-    std::string new_id; // the job that the action has left: a new one, the same one, or none when it has failed
-    int32_t uid = 0;    // the connection on which it was answered
+    /// To be called before the action. A server that refuses to tell must tell its news in time.
+    TanvoroResult find_earlier() {
+        for (const char *key : origins) {
+            const TanvoroResult result = find_jobs(session_, key, job_id_, earlier_);
+            if (is_unanswered(result)) return result;
+        }
+        return TANVORO_RESULT_OK;
+    }
+
+    Verdict look(const TanvoroJobEvent &event) {
+        const bool watched = equal(event.job_id, job_id_);
+        if (event.event_type == TANVORO_JOBEVENTTYPE_DELETED && watched) return Verdict::Gone;
+        if (event.event_type != TANVORO_JOBEVENTTYPE_NEW_JOB && event.event_type != TANVORO_JOBEVENTTYPE_CHANGED)
+            return Verdict::GoOn;
+        for (const Attribute &entry : entries(event.attributes)) {
+            const bool made_of_it = equal(entry.value, job_id_) && std::ranges::count(origins, entry.key) > 0;
+            if (made_of_it && !earlier_.contains(event.job_id)) return found(event);
+            if (!watched) continue;
+            const auto is = [&](const char *key, const char *value) {
+                return entry.key == key && equal(entry.value, value);
+            };
+            const bool failed = entry.key == "pdl error" && entry.value && *entry.value;
+            if (failed || is("has been canceled?", "yes")) return Verdict::Over;
+            if ((is("status", "done ripping") || is("status", "done printing")) && has_no_pages(session_, job_id_))
+                return found(event);
+        }
+        return Verdict::GoOn;
+    }
+
+private:
+    static constexpr const char *origins[] = {"original job ID", "parent job ID"};
+
+    Verdict found(const TanvoroJobEvent &event) {
+        new_id_ = event.job_id;
+        return Verdict::Over;
+    }
+
+    TanvoroSessionHandle *session_;
+    const char *job_id_;
+    std::string &new_id_;
+    Ids earlier_;
 };
 
-TanvoroResult perform(TanvoroSessionHandle *session, TanvoroJobAction action, const char *job_id,
-                      Outcome &outcome) {
-    const TanvoroResult result = JOBM_performAction(session, &job_id, 1, action, nullptr);
-    outcome.uid = read_shared(session->server_handle->uid);
-    return result;
+TanvoroResult perform(TanvoroSessionHandle *session, TanvoroJobAction action, const char *job_id) {
+    return JOBM_performAction(session, &job_id, 1, action, nullptr);
 }
 
-/// Carries the action out and finds the job that it leaves.
+TanvoroResult act_and_watch(TanvoroSessionHandle *session, TanvoroJobAction action, const char *job_id,
+                            std::string &new_id, TanvoroNBTicket *ticket) {
+    NewJob job(session, job_id, new_id);
+    TanvoroResult result = job.find_earlier();
+    if (result != TANVORO_RESULT_OK) return result;
+    Watch watch(session, [&](const TanvoroJobEvent &event) { return job.look(event); });
+    result = watch.start();
+    if (result != TANVORO_RESULT_OK) return result;
+    const FirstConnection connection(session->server_handle);
+    result = perform(session, action, job_id);
+    return result == TANVORO_RESULT_OK ? watch.wait(ticket, connection) : result;
+}
+
+TanvoroResult duplicate(TanvoroSessionHandle *session, const char *job_id, std::string &new_id) {
+    char id[TANVORO_JOB_ID_MAX] = "";
+    const TanvoroResult result = JOBM_duplicateJob(session, job_id, id, nullptr);
+    new_id = id;
+    return result == TANVORO_RESULT_OK && new_id.empty() ? TANVORO_RESULT_PROTOCOL_ERROR : result;
+}
+
+/// Carries the action out and finds the job that it leaves: a new one, the same one, or none when it has failed.
 TanvoroResult perform_and_find(TanvoroSessionHandle *session, TanvoroJobAction action, const char *job_id,
-                               Outcome &outcome, TanvoroNBTicket *ticket) {
+                               std::string &new_id, TanvoroNBTicket *ticket) {
     if (!creates_job(action, session->server_handle)) {
-        outcome.new_id = job_id;
-        return perform(session, action, job_id, outcome);
+        new_id = job_id;
+        return perform(session, action, job_id);
     }
-    Watch watch(session, [&](const TanvoroJobEvent &event) {
-        return look_for_new_job(session, job_id, event, outcome.new_id);
-    });
-    TanvoroResult result = watch.start();
-    if (result == TANVORO_RESULT_OK) result = perform(session, action, job_id, outcome);
-    return result == TANVORO_RESULT_OK ? watch.wait(ticket, outcome.uid) : result;
+    const auto watch = [&] { return act_and_watch(session, action, job_id, new_id, ticket); };
+    if (action != TANVORO_JOBACTION_DUPLICATE) return watch();
+    return newer_or_older([&] { return duplicate(session, job_id, new_id); }, watch);
 }
 
-// ---- The end of a rip
+// ---- What becomes of a job
 
-Verdict look_for_end_of_rip(const char *job_id, const TanvoroJobEvent &event) {
-    if (!equal(event.job_id, job_id)) return Verdict::GoOn;
-    if (event.event_type == TANVORO_JOBEVENTTYPE_DELETED) return Verdict::Over;
-    const char *status = find_value(event.attributes, "status");
-    return !status || equal(status, "waiting to rip") || equal(status, "ripping") ? Verdict::GoOn : Verdict::Over;
-}
-
-// ---- A new rip
-
-/// Waits until the server has spooled a recalled job again, as long as the connection's time limit allows. Without
-/// one, a job that has gone ends the wait within a second, and a server that does not tell the status for another
-/// reason gets half a minute: it may be busy with that very job.
-TanvoroResult wait_until_spooled(TanvoroSessionHandle *session, const char *job_id, const TanvoroNBTicket *ticket) {
+/// Asks for a job's status until it is one that `wanted` accepts, for so many seconds at most. Without a limit (0
+/// or less), a job that has gone ends the wait within a second, and a server that does not tell the status for
+/// another reason gets half a minute: it may be busy with that very job.
+TanvoroResult wait_for_status(TanvoroSessionHandle *session, const char *job_id, bool (*wanted)(const char *status),
+                              int32_t limit, const TanvoroNBTicket *ticket) {
     constexpr Milliseconds pause_time(100);
     constexpr int32_t pauses_per_second = 10;
     constexpr int32_t patience = 30; // seconds
-    const int32_t limit = read_shared(session->server_handle->timeout_seconds);
+    TanvoroServerHandle *server = session->server_handle;
     for (int32_t pauses = 0, failures = 0;;) {
         Returned<char> status;
-        const TanvoroResult result =
-            trpc_blocking_JOBM_getJobAttribute(session, job_id, "status", &status.value, nullptr);
-        if (equal(status.value, "done spooling")) return TANVORO_RESULT_OK;
+        TanvoroResult result = TANVORO_RESULT_CONNECTION_FAILED;
+        if (is_connected(server))
+            result = trpc_blocking_JOBM_getJobAttribute(session, job_id, "status", &status.value, nullptr);
+        if (result == TANVORO_RESULT_OK && !status.value) result = TANVORO_RESULT_ITEM_NOT_FOUND;
+        if (result == TANVORO_RESULT_OK && wanted(status.value)) return result;
         const bool lost = result == TANVORO_RESULT_CONNECTION_FAILED;
-        if (lost && !reconnects(session->server_handle)) return result;
+        if (lost && !reconnects(server)) return result;
         failures = lost || result == TANVORO_RESULT_OK ? 0 : failures + 1;
         const int32_t seconds = result == TANVORO_RESULT_JOB_NOT_FOUND ? 1 : patience;
         if (limit <= 0 && failures > pauses_per_second * seconds) return result;
@@ -228,29 +289,36 @@ TanvoroResult wait_until_spooled(TanvoroSessionHandle *session, const char *job_
     }
 }
 
+bool is_spooled(const char *status) {
+    return equal(status, "done spooling");
+}
+
+bool is_out_of_rip(const char *status) {
+    return !equal(status, "waiting to rip") && !equal(status, "ripping");
+}
+
 } // namespace
 
 TanvoroResult trpc_blocking_JOBM_performActionAndWaitForNewJobID(TanvoroSessionHandle *session,
                                                                  TanvoroJobAction action, const char *job_id,
                                                                  char *new_job_id, TanvoroNBTicket *nbticket) {
     if (const TanvoroResult refusal = check_id(job_id); refusal != TANVORO_RESULT_OK) return refusal;
-    Outcome outcome;
-    const TanvoroResult result = perform_and_find(session, action, job_id, outcome, nbticket);
-    const TanvoroResult stored = store_id(outcome.new_id, new_job_id);
+    std::string new_id;
+    const TanvoroResult result = perform_and_find(session, action, job_id, new_id, nbticket);
+    const TanvoroResult stored = store_id(new_id, new_job_id);
     return result == TANVORO_RESULT_OK ? stored : result;
 }
 
 TanvoroResult trpc_blocking_JOBM_ripJob(TanvoroSessionHandle *session, const char *job_id, char *new_job_id,
                                         TanvoroNBTicket *nbticket) {
     if (const TanvoroResult refusal = check_id(job_id); refusal != TANVORO_RESULT_OK) return refusal;
-    Watch rip(session, [&](const TanvoroJobEvent &event) { return look_for_end_of_rip(job_id, event); });
-    TanvoroResult result = rip.start();
-    if (result != TANVORO_RESULT_OK) return result;
-    Outcome outcome;
-    result = perform_and_find(session, TANVORO_JOBACTION_RIP, job_id, outcome, nbticket);
-    if (result == TANVORO_RESULT_OK && (outcome.new_id.empty() || outcome.new_id == job_id))
-        result = rip.wait(nbticket, outcome.uid);
-    const TanvoroResult stored = store_id(outcome.new_id, new_job_id);
+    std::string new_id;
+    TanvoroResult result = perform_and_find(session, TANVORO_JOBACTION_RIP, job_id, new_id, nbticket);
+    if (result == TANVORO_RESULT_OK && (new_id.empty() || new_id == job_id)) {
+        result = wait_for_status(session, job_id, is_out_of_rip, 0, nbticket);
+        if (result == TANVORO_RESULT_JOB_NOT_FOUND) result = TANVORO_RESULT_OK; // it was deleted
+    }
+    const TanvoroResult stored = store_id(new_id, new_job_id);
     return result == TANVORO_RESULT_OK ? stored : result;
 }
 
@@ -262,7 +330,8 @@ TanvoroResult trpc_blocking_JOBM_recallAndRerip(TanvoroSessionHandle *session, c
         if (nb_is_canceled(nbticket)) return TANVORO_RESULT_CANCELED;
         if (result == TANVORO_RESULT_CONNECTION_FAILED) return result; // nobody knows what was done
     }
-    const TanvoroResult spooled = wait_until_spooled(session, job_id, nbticket);
+    const int32_t limit = read_shared(session->server_handle->timeout_seconds);
+    const TanvoroResult spooled = wait_for_status(session, job_id, is_spooled, limit, nbticket);
     if (spooled != TANVORO_RESULT_OK) return spooled;
     if (release) {
         AttributeList settings, list;
