@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <arpa/inet.h>
 #include <array>
+#include <cerrno>
 #include <netinet/in.h>
 #include <poll.h>
 #include <sys/socket.h>
@@ -39,8 +40,11 @@ DatagramSocket::DatagramSocket(const Peer &own, bool broadcasts) noexcept
     if (descriptor_ < 0) return;
     const int on = broadcasts;
     ::setsockopt(descriptor_, SOL_SOCKET, SO_BROADCAST, &on, sizeof on);
-    const int room = 1 << 20; // many may answer at once; the system gives what it allows
-    ::setsockopt(descriptor_, SOL_SOCKET, SO_RCVBUF, &room, sizeof room);
+    // The system gives what it allows. Many may answer at once. What goes to absent computers stays in the socket
+    // for seconds, and the system loses it in silence when they are more than about 1,000: there is room for fewer.
+    const int answers = 1 << 20, questions = 1 << 18;
+    ::setsockopt(descriptor_, SOL_SOCKET, SO_RCVBUF, &answers, sizeof answers);
+    ::setsockopt(descriptor_, SOL_SOCKET, SO_SNDBUF, &questions, sizeof questions);
     const timeval patience = {.tv_usec = 100000}; // with a network that takes nothing
     ::setsockopt(descriptor_, SOL_SOCKET, SO_SNDTIMEO, &patience, sizeof patience);
     const sockaddr_in address = system_address(own);
@@ -60,10 +64,11 @@ Peer DatagramSocket::own() const noexcept {
     return peer_of(address);
 }
 
-void DatagramSocket::send(const Peer &to, std::span<const uint8_t> bytes) const noexcept {
+bool DatagramSocket::send(const Peer &to, std::span<const uint8_t> bytes) const noexcept {
     const sockaddr_in address = system_address(to);
-    ::sendto(descriptor_, bytes.data(), bytes.size(), MSG_NOSIGNAL, reinterpret_cast<const sockaddr *>(&address),
-             sizeof address);
+    const ssize_t sent = ::sendto(descriptor_, bytes.data(), bytes.size(), MSG_NOSIGNAL,
+                                  reinterpret_cast<const sockaddr *>(&address), sizeof address);
+    return sent >= 0 || (errno != EAGAIN && errno != EINTR);
 }
 
 bool DatagramSocket::receive(Datagram &datagram, Peer &from, size_t room) const {

@@ -35,7 +35,8 @@ public:
     explicit operator bool() const noexcept { return descriptor_ >= 0; }
     Peer own() const noexcept;
 
-    void send(const Peer &to, std::span<const uint8_t> bytes) const noexcept;
+    /// False when the system has no room for it: it holds for seconds what goes to computers that are absent.
+    bool send(const Peer &to, std::span<const uint8_t> bytes) const noexcept;
     /// Takes a datagram that has arrived; false when there is none. One that is longer than the room given counts
     /// as lost.
     bool receive(Datagram &datagram, Peer &from, size_t room = 8192) const;

@@ -28,8 +28,7 @@ Discovery::Discovery(Server &server, DiscoveryOptions options) : server_(server)
 
 Discovery::~Discovery() {
     ended_ = true;
-    // Any datagram wakes the thread; its address may be one at which many hear.
-    DatagramSocket({}, true).send(sockets_.at(0).own(), {});
+    sockets_.at(0).send(sockets_.at(0).own(), {}); // any datagram wakes the thread
     thread_.join();
 }
 
@@ -38,7 +37,8 @@ uint16_t Discovery::listen(std::vector<DatagramSocket> &sockets, uint16_t port) 
     for (const std::string &address : options_.addresses) {
         in_addr number{};
         inet_pton(AF_INET, address.c_str(), &number);
-        const DatagramSocket &socket = sockets.emplace_back(Peer{ntohl(number.s_addr), port});
+        const bool broadcasts = true; // the address may be one at which many hear
+        const DatagramSocket &socket = sockets.emplace_back(Peer{ntohl(number.s_addr), port}, broadcasts);
         if (!socket) throw std::runtime_error("cannot listen for datagrams at port " + std::to_string(port));
         port = socket.own().port;
     }

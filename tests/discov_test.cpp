@@ -1,13 +1,14 @@
 // Finding servers: whom a search asks, what it understands of the answers, and when it ends. Everything stays on
-// the loopback network, and the library's clock moves only when a test lets it.
+// the loopback network or one that a test makes for itself, and the library's clock moves only when a test lets it.
 #include "api/discov/addresses.h"
-#include "api/discov/servers.h"
+#include "api/discov/search.h"
 #include "kit.h"
 #include "platform/files.h"
 #include "platform/system.h"
 #include "print_server/discov.h"
 
 #include <algorithm>
+#include <sched.h>
 
 using namespace tanvoro;
 
@@ -156,6 +157,56 @@ TEST_F(DiscoveryTest, ABroadcastReachesThoseWhoHearIt) {
     EXPECT_EQ(search_in_vain("127.255.255.250", "127.255.255.255"), Texts());
 }
 
+/// Runs something on a thread that has a network of its own, which goes with it: 10.9.0.0/16, where these parts of
+/// it are this computer's and nobody has another address. False where the system does not allow that.
+bool run_on_own_network(const Texts &own, const std::function<void()> &work) {
+    std::string commands = "exec 2>/dev/null; ip -batch - <<END\n"
+                           "link set lo up\n"
+                           "link add cable type veth peer name end\n"
+                           "link set cable up\n"
+                           "link set end up\n"
+                           "address add 10.9.0.1/16 dev cable\n"
+                           "ntable change name arp_cache dev cable retrans 500\n"; // the third time is the last
+    for (const std::string &part : own) commands += "route add local " + part + " dev lo\n";
+    bool made = false;
+    std::thread([&] {
+        made = ::unshare(CLONE_NEWNET) == 0 && std::system(commands.c_str()) == 0;
+        if (made) work();
+    }).join();
+    return made;
+}
+
+TEST_F(DiscoveryTest, AbsentComputersHideNoServer) {
+    // Four servers, four addresses that nobody has, and so on: the system holds what is sent to the latter for more
+    // than a second, and has no room for all of it.
+    Texts parts;
+    for (int i = 0; i < 200; ++i)
+        parts.push_back("10.9." + std::to_string(1 + i / 32) + "." + std::to_string(i % 32 * 8) + "/30");
+    const auto search = [&] {
+        Discovery &servers = serve({.addresses = {"0.0.0.0"}});
+        std::vector<ServerRecord> found;
+        std::thread searching([&] {
+            EXPECT_EQ(run({.seconds = 1, .low = "10.9.1.0", .high = "10.9.7.67"}, found), TANVORO_RESULT_OK);
+        });
+        EXPECT_TRUE(eventually([&] { return servers.probes()["0.0.0.0"] == 800; }));
+        clock_advance(2s);
+        searching.join();
+        EXPECT_EQ(found.size(), 800);
+    };
+    if (!run_on_own_network(parts, search)) GTEST_SKIP() << "needs root and the program ip";
+}
+
+TEST_F(DiscoveryTest, ASearchTellsWhomItHadNoTimeToAsk) {
+    std::string heard;
+    tanvoro_setTraceHook([](char *text, void *heard) { *static_cast<std::string *>(heard) += text; }, &heard);
+    serve({.addresses = {"127.9.0.6"}});
+    search("127.9.0.1", "127.9.0.40", 100); // it sends 12 datagrams, and waits
+    ASSERT_TRUE(wait_for_reports(1));
+    finish();
+    tanvoro_setTraceHook(nullptr, nullptr);
+    EXPECT_TRUE(heard.starts_with("The time was too short to ask 127.9.0.")) << heard;
+}
+
 TEST_F(DiscoveryTest, ASearchKeepsToItsRateAndEndsWhenCanceled) {
     Texts addresses;
     for (int i = 1; i <= 40; ++i) addresses.push_back("127.9.0." + std::to_string(i));
@@ -171,6 +222,20 @@ TEST_F(DiscoveryTest, ASearchKeepsToItsRateAndEndsWhenCanceled) {
     clock_advance(800ms); // the search is not over yet
     EXPECT_GE(finish().size(), 24);
     EXPECT_LT(servers.probes().size(), 40);
+}
+
+TEST_F(DiscoveryTest, ServersThatAnswerDuringALongCallbackAreFound) {
+    Texts addresses;
+    for (int i = 1; i <= 40; ++i) addresses.push_back("127.9.0." + std::to_string(i));
+    Discovery &servers = serve({.addresses = addresses, .snmp_port = {}});
+    std::vector<ServerRecord> found;
+    const auto report = [&](TanvoroDiscoveredKyrelEx &) {
+        EXPECT_TRUE(eventually([&] { return servers.probes().size() == addresses.size(); }));
+        clock_advance(2s);
+    };
+    EXPECT_EQ(run({.seconds = 1, .low = "127.9.0.1", .high = "127.9.0.40", .report = report}, found),
+              TANVORO_RESULT_OK);
+    EXPECT_EQ(found.size(), addresses.size());
 }
 
 TEST_F(DiscoveryTest, ShortRecordsCarryTheFirstDevice) {

@@ -4,8 +4,10 @@
 #include "api/shared/text.h"
 #include "platform/system.h"
 #include "platform/ticket.h"
+#include "platform/trace.h"
 
 #include <algorithm>
+#include <utility>
 
 namespace tanvoro {
 
@@ -30,38 +32,49 @@ public:
         const auto run = [](void *self) { static_cast<Sender *>(self)->send_all(); };
         if (nb_spawn_thread2(&thread_, run, this) != 0) thread_ = nullptr;
     }
-    ~Sender() {
-        if (!thread_) return;
-        {
-            const std::lock_guard lock(mutex_);
-            stopped_ = true;
-        }
-        signal_.notify_all();
-        nb_wait_thread(thread_);
-    }
+    ~Sender() { stop(); }
     Sender(const Sender &) = delete;
     Sender &operator=(const Sender &) = delete;
 
     bool works() const noexcept { return thread_; }
 
-private:
-    void send_all() noexcept {
-        const Moment end =
-            search_.seconds < 0 ? never : clock_now() + seconds(search_.seconds); // the search may end before
-        for (uint64_t address = targets_.first; address <= targets_.last; ++address) {
-            if (!pause_if_due()) return;
-            ask(static_cast<uint32_t>(address));
-            if (clock_now() > end) return;
+    /// Gives the first address that it has not asked, if there is one.
+    std::optional<uint32_t> stop() {
+        if (thread_) {
+            {
+                const std::lock_guard lock(mutex_);
+                stopped_ = true;
+            }
+            signal_.notify_all();
+            nb_wait_thread(std::exchange(thread_, nullptr));
         }
+        return next_ <= targets_.last ? std::optional(static_cast<uint32_t>(next_)) : std::nullopt;
     }
 
-    void ask(uint32_t address) noexcept {
+private:
+    void send_all() noexcept {
+        while (next_ <= targets_.last && pause_if_due() && ask(static_cast<uint32_t>(next_))) ++next_;
+    }
+
+    /// False when the search is over before everything is sent.
+    bool ask(uint32_t address) noexcept {
         const std::span probe(reinterpret_cast<const uint8_t *>(probe_text), sizeof probe_text);
         for (size_t i = 0; i < sockets_.size(); i += purposes) {
-            sockets_[i + probes].send({address, settings_.probe_port}, probe);
-            sockets_[i + names].send({address, settings_.snmp_port}, name_request_);
+            if (!send(sockets_[i + probes], {address, settings_.probe_port}, probe) ||
+                !send(sockets_[i + names], {address, settings_.snmp_port}, name_request_))
+                return false;
             sent_ += 2;
         }
+        return true;
+    }
+
+    /// Waits for room: an address that is passed over may be a server's.
+    bool send(const DatagramSocket &socket, const Peer &to, std::span<const uint8_t> bytes) noexcept {
+        while (!socket.send(to, bytes)) {
+            const std::lock_guard lock(mutex_);
+            if (stopped_) return false;
+        }
+        return true;
     }
 
     /// Sends no more than its part of the allowed number in each tenth of a second. False when the search is over.
@@ -83,6 +96,7 @@ private:
     const Datagram name_request_;
     nb_thread *thread_ = nullptr;
 
+    uint64_t next_ = targets_.first; // the address to ask
     Moment burst_began_ = clock_now();
     int32_t sent_ = 0; // datagrams since then
 
@@ -110,6 +124,10 @@ public:
             if (!sender->works() || std::ranges::none_of(sockets_, is_open)) result = TANVORO_RESULT_SYSTEM_ERROR;
         }
         collect();
+        const std::optional<uint32_t> rest = sender ? sender->stop() : std::nullopt;
+        if (rest && result == TANVORO_RESULT_OK && !is_canceled())
+            tanvoro_trace("The time was too short to ask %s and those behind it.\n", address_text(*rest).c_str());
+        collect_rest();
         for (size_t i = found_.size(); i-- > 0;) report(found_[i]);
         return result;
     }
@@ -146,27 +164,39 @@ private:
             for (int i = 0; i < purposes; ++i) sockets_.emplace_back(Peer{address, 0}, targets.broadcast);
     }
 
+    bool is_canceled() const noexcept { return search_.ticket && nb_is_canceled(search_.ticket); }
+
     /// Receives answers until the whole seconds since the start are more than those of the search.
     void collect() {
         const Moment start = clock_now(), end = start + seconds(int64_t{search_.seconds} + 1);
         for (bool over = false; !over;) {
             wait_for_datagrams(sockets_, std::min(end, clock_now() + seconds(1)));
             const auto elapsed = std::chrono::floor<seconds>(clock_now() - start).count();
-            over = elapsed > search_.seconds;
             if (search_.ticket) {
                 const double part = search_.seconds > 0 ? static_cast<double>(elapsed) / search_.seconds : 1;
-                const bool canceled = nb_update_progress(search_.ticket, static_cast<float>(part * 99),
-                                                         static_cast<int32_t>(elapsed)) == 1;
-                canceled_ = canceled_ || canceled;
+                nb_update_progress(search_.ticket, static_cast<float>(part * 99), static_cast<int32_t>(elapsed));
             }
-            over = over || canceled_;
-            for (size_t i = 0; i < sockets_.size(); ++i) receive(i);
+            over = elapsed > search_.seconds || is_canceled();
+            receive();
         }
     }
 
-    void receive(size_t socket) {
+    /// Receives the answers that have come while a callback took long.
+    void collect_rest() {
+        int most = 4096; // more than the system keeps, for somebody may send without end
+        while (most-- > 0 && !is_canceled() && receive()) continue;
+    }
+
+    /// Takes a datagram from each socket. False when there is none.
+    bool receive() {
+        bool received = false;
+        for (size_t i = 0; i < sockets_.size(); ++i) received = receive(i) || received;
+        return received;
+    }
+
+    bool receive(size_t socket) {
         Peer from;
-        if (!sockets_[socket] || !sockets_[socket].receive(datagram_, from)) return;
+        if (!sockets_[socket] || !sockets_[socket].receive(datagram_, from)) return false;
         std::string address = address_text(from.address);
         if (std::ranges::find(own_addresses_, address) != own_addresses_.end()) address = "127.0.0.1";
         switch (socket % purposes) {
@@ -174,6 +204,7 @@ private:
         case names: take_name(address, from, sockets_[socket - names + devices]); break;
         default: take_device(address, from, sockets_[socket]);
         }
+        return true;
     }
 
     /// It tells more than all other sources, and takes the place of what they gave.
@@ -227,7 +258,7 @@ private:
     }
 
     void report(Found &server) {
-        if (canceled_ || server.reported || !search_.report) return;
+        if (is_canceled() || server.reported || !search_.report) return;
         server.reported = true;
         search_.report(*server.record);
     }
@@ -239,7 +270,6 @@ private:
     std::vector<DatagramSocket> sockets_; // by interface and purpose
     Datagram datagram_;
     std::vector<Found> found_; // the newest last
-    bool canceled_ = false;
 };
 
 } // namespace
