@@ -17,7 +17,8 @@ CONVENTIONS = """\
  *
  * - Results: most functions return a TanvoroResult. trpc_enum_TanvoroResult_get_description explains one in words.
  *   Why a call failed is often known better: a refused port, a wrong protocol and a port without TLS all give
- *   TANVORO_RESULT_CONNECTION_FAILED. The function that tanvoro_setTraceHook sets gets the reason as a sentence.
+ *   TANVORO_RESULT_CONNECTION_FAILED. The function that tanvoro_setTraceHook sets gets the reason as a sentence, and
+ *   for a call without a ticket on the thread that makes the call.
  * - Tickets: the last parameter of most functions may be NULL; the function returns when it has done its work. Given a
  *   ticket, it returns at once and goes on by itself. The functions of nb.h show its progress and its result, cancel it
  *   and release the ticket. Until it has ended it uses what it was given (but see INIT_copyNBInputBuffers).
