@@ -17,7 +17,8 @@ CONVENTIONS = """\
  *
  * - Results: most functions return a TanvoroResult. trpc_enum_TanvoroResult_get_description explains one in words.
  *   Why a call failed is often known better: a refused port, a wrong protocol and a port without TLS all give
- *   TANVORO_RESULT_CONNECTION_FAILED. The function that tanvoro_setTraceHook sets gets the reason as a sentence.
+ *   TANVORO_RESULT_CONNECTION_FAILED. The function that tanvoro_setTraceHook sets gets the reason as a sentence, and
+ *   for a call without a ticket on the thread that makes the call.
  * - Tickets: the last parameter of most functions may be NULL; the function returns when it has done its work. Given a
  *   ticket, it returns at once and goes on by itself. The functions of nb.h show its progress and its result, cancel it
  *   and release the ticket. Until it has ended it uses what it was given (but see INIT_copyNBInputBuffers).
@@ -172,7 +173,8 @@ class Headers:
         exported = [f for f in family.functions if f.framed and not f.planned and f.kind != "hidden"]
         parts += [self.function(f) for f in [*exported, *family.core_functions]]
         parts.append("#ifdef __cplusplus\n}\n#endif\n")
-        says = f"Kyrel print servers: {family.says}."
+        purpose = f", to {family.purpose}" if family.purpose else ""
+        says = f"Kyrel print servers: {family.says}{purpose}."
         if family.notes:
             lines = [says, *(line for note in family.notes for line in ("", *note))]
             says = "/*\n" + "".join(f" * {line}".rstrip() + "\n" for line in lines) + " */\n"
@@ -185,8 +187,13 @@ class Headers:
         return f"{about}#ifndef {guard}\n#define {guard}\n\n{body}\n#endif\n"
 
     def everything(self) -> str:
-        includes = "".join(f"#include <tanvoro/{family.file}.h>\n" for family in self.interface.families)
-        return self.guarded("TANVORO_TANVORO_H", CONVENTIONS, [includes])
+        return self.guarded("TANVORO_TANVORO_H", CONVENTIONS, ["".join(map(self.include, self.interface.families))])
+
+    @staticmethod
+    def include(family: Family) -> str:
+        """The family's line in the header for all, with words by which a newcomer finds it."""
+        line = f"#include <tanvoro/{family.file}.h>"
+        return f"{line:<28} /* {family.purpose} */\n" if family.purpose else f"{line}\n"
 
     def blocking(self) -> str:
         """The exports that run without call trace and handle checks."""

@@ -213,6 +213,7 @@ class Family:
     says: str
     served: bool  # the server has the family
     place: Place
+    purpose: str | None = None  # what programs do with it
     file: str = ""
     notes: list[list[str]] = field(default_factory=list)  # comments for the header, line by line
     constants: list[Constant] = field(default_factory=list)

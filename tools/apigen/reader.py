@@ -140,6 +140,8 @@ class FamilyParser:
         name = t.take("word", "the family's name")
         major, minor = t.take("version", "the family's version, as in 3.57").split(".")
         family = Family(name, int(major), int(minor), t.quoted("what the family's functions are called"), served, place)
+        if t.accept("to"):
+            family.purpose = t.quoted("what programs do with the functions")
         readers = {
             "note": lambda: family.notes.append(t.texts("the lines of a comment for the header")),
             "constant": lambda: family.constants.append(self.constant()),
