@@ -587,6 +587,16 @@ TEST(AttributeEvents, GoOnAfterAReconnect) {
     EXPECT_TRUE(eventually([&] { return server.broadcast({.code = message_scope}) == 0; }));
 }
 
+TEST_F(AttributesTest, ASubscriptionWithoutATicketEndsWithItsConnection) {
+    const ShortSleeps short_sleeps;
+    TanvoroResult result = TANVORO_RESULT_PENDING;
+    std::thread subscriber([&] { result = ATTR_getEvents(connection, nullptr, nullptr); });
+    EXPECT_TRUE(server.wait_for_interest(message_attribute));
+    server.cut();
+    subscriber.join();
+    EXPECT_EQ(result, TANVORO_RESULT_CONNECTION_FAILED);
+}
+
 TEST_F(AttributesTest, TheFirstEventIsNotMissed) {
     for (int i = 0; i < 100; i++) {
         Ticket ticket;

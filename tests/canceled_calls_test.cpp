@@ -53,6 +53,12 @@ TEST_F(CanceledCalls, LeaveNoSessionOpen) {
         ASSERT_EQ(closed.size(), 1u);
         EXPECT_EQ(closed.at(0).number(0), 4711);
     }
+
+    // Nor one that the library opens for itself.
+    server.answer("SERVER_getProductID", {.unknown = true});
+    const auto ask = [&](TanvoroNBTicket *ticket) { return SERVER_getProductID(connection, nullptr, ticket); };
+    EXPECT_EQ(cancel("FT_openSession", outputs("handle", 4712), ask), TANVORO_RESULT_CANCELED);
+    EXPECT_EQ(server.received("FT_closeSession").at(0).number(0), 4712);
 }
 
 TEST_F(CanceledCalls, LeaveNoTemporaryFolder) {

@@ -44,6 +44,15 @@ void Subscription::report_ready() {
 }
 
 TanvoroResult Subscription::wait_for_cancel() noexcept {
+    // A caller without a ticket can't cancel. His subscription ends with its connection, for which he looks now and
+    // then.
+    constexpr Milliseconds moment(1000);
+    const auto stands = [&] { return is_connected(server_) || reconnects(server_); };
+    while (nb_runs_on_caller(ticket_) && result_ == TANVORO_RESULT_PENDING)
+        if (!stands())
+            end(TANVORO_RESULT_CONNECTION_FAILED);
+        else
+            pause(ticket_, moment);
     result_.wait(TANVORO_RESULT_PENDING);
     return result_;
 }
