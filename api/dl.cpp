@@ -106,6 +106,7 @@ TanvoroResult open_session(TanvoroServerHandle *server, TanvoroSessionHandle *se
     if (!server || !session) return TANVORO_RESULT_INVALID_HANDLE; // nobody could close the session
     const Credentials credentials = handle_credentials(server);
     const TanvoroResult result = open(credentials.username.c_str(), credentials.password.c_str());
+    if (result == TANVORO_RESULT_CONNECTION_FAILED) do_not_send_again(); // there may be a job already
     if (result == TANVORO_RESULT_OK) PushedData(session).forget(); // of an earlier session with this id
     ask_for_push(server, result == TANVORO_RESULT_OK ? session : nullptr);
     return result;

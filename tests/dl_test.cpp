@@ -557,6 +557,18 @@ TEST_F(PrintDataTest, ACanceledOpeningLeavesNoJob) {
         }
 }
 
+TEST_F(PrintDataTest, AnOpeningWhoseAnswerIsLostMakesNoSecondJob) {
+    const ShortSleeps sleeps;
+    LastingConnection lasting(server);
+    server.answer("DL_openSession", {.held = true, .times = 1});
+    Ticket ticket;
+    ASSERT_EQ(DL_openSession(lasting, "hold", "", "", &session, ticket), TANVORO_RESULT_OK);
+    ASSERT_TRUE(server.wait_for_calls("DL_openSession"));
+    server.cut();
+    EXPECT_EQ(ticket.result(), TANVORO_RESULT_CONNECTION_FAILED);
+    EXPECT_EQ(calls("DL_openSession"), 1);
+}
+
 TEST_F(PrintDataTest, AJobGoesTheWayThatItsSessionNames) {
     const std::tuple<TanvoroInitialAction, const char *, const char *> actions[] = {
         {TANVORO_INITIAL_ACTION_HOLD, "Spool", "done spooling"},
