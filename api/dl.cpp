@@ -3,8 +3,8 @@
 #include "bodies/dl.h"
 #include "api/shared/answers.h"
 #include "api/shared/memory.h"
-#include "api/shared/pause.h"
 #include "api/shared/subscription.h"
+#include "api/shared/take_back.h"
 #include "api/shared/transfer.h"
 #include "platform/connection.h"
 #include "platform/ticket.h"
@@ -106,6 +106,7 @@ TanvoroResult open_session(TanvoroServerHandle *server, TanvoroSessionHandle *se
     if (!server || !session) return TANVORO_RESULT_INVALID_HANDLE; // nobody could close the session
     const Credentials credentials = handle_credentials(server);
     const TanvoroResult result = open(credentials.username.c_str(), credentials.password.c_str());
+    if (result == TANVORO_RESULT_CONNECTION_FAILED) do_not_send_again(); // there may be a job already
     if (result == TANVORO_RESULT_OK) PushedData(session).forget(); // of an earlier session with this id
     ask_for_push(server, result == TANVORO_RESULT_OK ? session : nullptr);
     return result;
@@ -137,10 +138,7 @@ public:
             if (!connection_.stands()) result = TANVORO_RESULT_CONNECTION_FAILED;
         }
         if (nb_is_canceled(ticket_)) result = given_up_ = TANVORO_RESULT_CANCELED;
-        if (given_up_ != TANVORO_RESULT_OK) {
-            await_connection(server_);
-            DL_cancel(handle_, nullptr);
-        }
+        if (given_up_ != TANVORO_RESULT_OK) take_back(server_, [&] { return DL_cancel(handle_, nullptr); });
         return result;
     }
 

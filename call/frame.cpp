@@ -82,6 +82,13 @@ private:
     std::vector<std::pair<int32_t *, int32_t>> kept_;
 };
 
+/// A first attempt that was made without a thread.
+struct First {
+    Moment start;
+    Counts counts = {};
+    Outcome outcome = {};
+};
+
 // ---- Canceled calls
 
 /// Whether the server has made something for the call that somebody has to take back.
@@ -89,7 +96,10 @@ bool has_made_something(const Function &function, const Outcome &outcome) noexce
     return function.undone_by && outcome.written && outcome.value.i32 == TANVORO_RESULT_OK;
 }
 
-/// Closes the session that the call has opened, or removes what its answer names.
+Outcome work(const Function &function, const Slot *arguments, bool own_ticket, std::optional<First> first = {});
+
+/// Closes the session that the call has opened, or removes what its answer names. When the link has broken
+/// meanwhile, that is done on the next one, if it comes soon.
 void take_back(const Function &function, const Slot *arguments) noexcept {
     const Function &undoing = *function.undone_by;
     std::array<Slot, 3> block{}; // a session, perhaps a name, and no ticket
@@ -99,7 +109,13 @@ void take_back(const Function &function, const Slot *arguments) noexcept {
         if (parameter.type == Type::Text && parameter.direction == Direction::Out && undoing.parameters.size() == 3)
             if (const void *name = arguments[i].pointer) block[1] = slot(*static_cast<char *const *>(name));
     }
-    call(undoing, block.data());
+    if (call(undoing, block.data()).i32 != TANVORO_RESULT_CONNECTION_FAILED) return;
+    const TicketScope whatever_is_canceled(-1);
+    const LimitedCalls calls(10); // seconds
+    try {
+        work(undoing, block.data(), true);
+    } catch (...) { // no memory for that: it stays
+    }
 }
 
 /// What a call gives whose ticket has been canceled, though it was answered.
@@ -112,13 +128,6 @@ Outcome canceled(const Function &function, const Slot *arguments, const Outcome 
 }
 
 // ---- The work
-
-/// A first attempt that was made without a thread.
-struct First {
-    Moment start;
-    Counts counts = {};
-    Outcome outcome = {};
-};
 
 /// Runs the work of a call. On a handle that reconnects by itself it starts again, as long as the connection is
 /// down and the handle's time limit allows.

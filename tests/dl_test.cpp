@@ -538,6 +538,37 @@ TEST_F(PrintDataTest, AnOpenLearnsWhetherTheServerTakesPushes) {
     EXPECT_TRUE(server.received().empty());
 }
 
+/// Nobody would have its id, and it would spool for ever.
+TEST_F(PrintDataTest, ACanceledOpeningLeavesNoJob) {
+    const ShortSleeps sleeps;
+    for (const char *step : {"DL_openSession", "DL_query_api_version", "DL_checkError"})
+        for (const bool breaks : {false, true}) { // the connection, behind the opening
+            SCOPED_TRACE(step + std::string(breaks ? " breaks" : ""));
+            LastingConnection lasting(server);
+            server.forget();
+            server.answer(step, {.held = true, .cut_after = breaks, .times = 1});
+            Ticket ticket;
+            ASSERT_EQ(DL_openSession(lasting, "hold", "", "", &session, ticket), TANVORO_RESULT_OK);
+            ASSERT_TRUE(server.wait_for_calls(step));
+            EXPECT_EQ(NB_cancel(ticket), TANVORO_RESULT_OK);
+            server.release();
+            EXPECT_EQ(ticket.result(), TANVORO_RESULT_CANCELED);
+            EXPECT_TRUE(jobs.all().empty());
+        }
+}
+
+TEST_F(PrintDataTest, AnOpeningWhoseAnswerIsLostMakesNoSecondJob) {
+    const ShortSleeps sleeps;
+    LastingConnection lasting(server);
+    server.answer("DL_openSession", {.held = true, .times = 1});
+    Ticket ticket;
+    ASSERT_EQ(DL_openSession(lasting, "hold", "", "", &session, ticket), TANVORO_RESULT_OK);
+    ASSERT_TRUE(server.wait_for_calls("DL_openSession"));
+    server.cut();
+    EXPECT_EQ(ticket.result(), TANVORO_RESULT_CONNECTION_FAILED);
+    EXPECT_EQ(calls("DL_openSession"), 1);
+}
+
 TEST_F(PrintDataTest, AJobGoesTheWayThatItsSessionNames) {
     const std::tuple<TanvoroInitialAction, const char *, const char *> actions[] = {
         {TANVORO_INITIAL_ACTION_HOLD, "Spool", "done spooling"},

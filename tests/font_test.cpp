@@ -287,8 +287,9 @@ TEST_F(FontTest, ALostConnectionLeavesNoPartOfAJobAndMakesNoSecondOne) {
         EXPECT_EQ(jobs.all().size(), 1) << "that of the first step";
         if (result == TANVORO_RESULT_OK) continue;
         server.answer(step, answer);
+        server.answer("DL_cancel", answer); // which takes the job back
         EXPECT_EQ(FONT_deleteEx(session, "A", nullptr), result);
-        EXPECT_TRUE(lasting.made(++connections));
+        EXPECT_TRUE(lasting.made(connections += 2));
         EXPECT_EQ(jobs.all().size(), 1);
     }
 }

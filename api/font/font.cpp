@@ -2,8 +2,8 @@
 // as print jobs, and carries the archive of all fonts.
 #include "bodies/font.h"
 #include "api/font/postscript.h"
-#include "api/shared/pause.h"
 #include "api/shared/server_files.h"
+#include "api/shared/take_back.h"
 #include "api/shared/transfer.h"
 #include "call/function.h"
 #include "platform/handle.h"
@@ -33,10 +33,9 @@ public:
         : server_(handle->server_handle), caller_(caller) {}
     ~PrinterJob() {
         if (!open_) return;
-        await_connection(server_);    // nobody else knows of the job
         constexpr int32_t limit = 10; // seconds; a server that answers nothing does not hold the caller up
         const LimitedCalls calls(limit);
-        DL_cancel(&session_, nullptr);
+        take_back(server_, [&] { return DL_cancel(&session_, nullptr); });
     }
     PrinterJob(const PrinterJob &) = delete;
     PrinterJob &operator=(const PrinterJob &) = delete;

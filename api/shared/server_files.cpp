@@ -1,7 +1,7 @@
 #include "api/shared/server_files.h"
 
 #include "api/shared/newer_call.h"
-#include "api/shared/pause.h"
+#include "api/shared/take_back.h"
 #include "platform/files.h"
 
 namespace tanvoro {
@@ -34,15 +34,11 @@ void ServerFiles::keep() noexcept {
 }
 
 /// Removes something of this object's own with FT_delete or FT_rmrfdir. Nobody else has anything of that name, so
-/// it can be done once more when an answer was lost, and what is not there any more is removed.
+/// what is not there any more is removed.
 template <class Remove>
 TanvoroResult ServerFiles::remove(Remove function, const std::string &name) {
-    const TanvoroServerHandle *server = session_.get()->server_handle;
-    TanvoroResult result = TANVORO_RESULT_CONNECTION_FAILED;
-    for (int i = 0; i < 2 && result == TANVORO_RESULT_CONNECTION_FAILED; i++) {
-        await_connection(server);
-        result = function(session_.get(), name.c_str(), nullptr);
-    }
+    const TanvoroResult result =
+        take_back(session_.get()->server_handle, [&] { return function(session_.get(), name.c_str(), nullptr); });
     return result == TANVORO_RESULT_FILE_NOT_FOUND ? TANVORO_RESULT_OK : result;
 }
 
