@@ -37,11 +37,15 @@ void ServerFiles::keep() noexcept {
 /// it can be done once more when an answer was lost, and what is not there any more is removed.
 template <class Remove>
 TanvoroResult ServerFiles::remove(Remove function, const std::string &name) {
-    const TanvoroServerHandle *server = session_.get()->server_handle;
+    TanvoroServerHandle *server = session_.get()->server_handle;
     TanvoroResult result = TANVORO_RESULT_CONNECTION_FAILED;
     for (int i = 0; i < 2 && result == TANVORO_RESULT_CONNECTION_FAILED; i++) {
         await_connection(server);
         result = function(session_.get(), name.c_str(), nullptr);
+    }
+    if (result == TANVORO_RESULT_INVALID_HANDLE) { // a server that has restarted forgets its sessions
+        FileSession session(server);
+        if (session) result = function(session.get(), name.c_str(), nullptr);
     }
     return result == TANVORO_RESULT_FILE_NOT_FOUND ? TANVORO_RESULT_OK : result;
 }
