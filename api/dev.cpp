@@ -39,7 +39,8 @@ void complain_of_end() {
 TanvoroResult follow(TanvoroServerHandle *server, TanvoroNBTicket *ticket,
                      const EventCallback<TanvoroDeviceEvent> &callback, bool translated) {
     const auto read = [=](TanvoroDeviceEvent &event, const TanvoroConMessage &message) {
-        if (!fetched(DEV_getInfo(server, message.arg3, &event.info, nullptr)) || !event.info) return false;
+        const auto ask = [&] { return DEV_getInfo(server, message.arg3, &event.info, nullptr); };
+        if (!fetched(server, ask) || !event.info) return false;
         event.id = message.arg2;
         MessageTexts texts(message);
         if (texts.more()) event.message = copy_text(texts.next());

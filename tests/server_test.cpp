@@ -67,6 +67,15 @@ TEST_F(ServerTest, MessagesBecomeEvents) {
     EXPECT_EQ(follower.ticket.cancel(), TANVORO_RESULT_CANCELED);
 }
 
+TEST_F(ServerTest, NewsThatCannotBeReadInTimeEndTheSubscription) {
+    Follower<TanvoroServerEvent> follower;
+    follower.follow(SERVER_getEventsEx, connection);
+    ASSERT_TRUE(server.wait_for_interest(message_messages_lost));
+    server.answer("SERVER_getInfo", {.result = TANVORO_RESULT_TIMEOUT});
+    status.set_disk(1 << 20, 1 << 21);
+    EXPECT_EQ(follower.ticket.result(), TANVORO_RESULT_TIMEOUT);
+}
+
 TEST_F(ServerTest, AStreamIsCompleteWhileOthersBeginAndEnd) {
     constexpr int32_t end = 3000;
     std::vector<int32_t> indexes, expected;

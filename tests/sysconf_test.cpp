@@ -263,6 +263,62 @@ TEST_F(ConfigurationTest, WorkWhoseAnswerIsLostIsDone) {
     EXPECT_TRUE(files.content("/not-scsi0/backup/today").text() == configuration.archive());
 }
 
+TEST_F(ConfigurationTest, ARestoreCleansUpAfterTheRestartThatItCauses) {
+    const ShortSleeps sleeps;
+    store(file, configuration.archive());
+    const std::pair<decltype(&SYSCONF_restoreConfiguration), const char *> restores[] = {
+        {SYSCONF_restoreConfiguration, "SYSCONF_restoreConfiguration"},
+        {SERVER_restoreConfiguration, "SERVER_restoreConfiguration"},
+    };
+    for (const auto &[call, procedure] : restores) {
+        SCOPED_TRACE(procedure);
+        LastingConnection lasting(server);
+        server.answer(procedure, {.cut_after = true, .times = 1});
+        server.answer("FT_rmrfdir", {.result = TANVORO_RESULT_INVALID_HANDLE, .times = 1}); // an earlier session
+        EXPECT_EQ(call(lasting, file.c_str(), nullptr), TANVORO_RESULT_OK);
+        EXPECT_EQ(left(), std::vector<std::string>());
+    }
+}
+
+TEST_F(ConfigurationTest, WhatACanceledSaveHasMadeIsRemoved) {
+    char *on_server = nullptr;
+    int32_t count = 0;
+    const std::pair<const char *, std::function<TanvoroResult(TanvoroNBTicket *)>> saves[] = {
+        {"SYSCONF_saveConfiguration",
+         [&](auto *ticket) { return SYSCONF_saveConfiguration(connection, file.c_str(), ticket); }},
+        {"SYSCONF_saveConfigByCategories",
+         [&](auto *ticket) {
+             return SYSCONF_saveConfigByCategories(connection, nullptr, nullptr, &count, file.c_str(), ticket);
+         }},
+        {"SYSCONF_getSystemConfiguration",
+         [&](auto *ticket) {
+             return SYSCONF_getSystemConfiguration(connection, 0, 0, "de_DE", file.c_str(), nullptr, ticket);
+         }},
+        {"SERVER_saveConfiguration",
+         [&](auto *ticket) { return SERVER_saveConfiguration(connection, file.c_str(), ticket); }},
+        {"FT_mktmpdir", [&](auto *ticket) { return SERVER_saveConfiguration(connection, file.c_str(), ticket); }},
+        {"SYSCONF_saveConfigByCategories",
+         [&](auto *ticket) {
+             return SYSCONF_saveConfigByCategoriesEx(connection, nullptr, nullptr, &count, &on_server, ticket);
+         }},
+    };
+    for (const auto &[procedure, save] : saves) {
+        EXPECT_EQ(left(), std::vector<std::string>());
+        SCOPED_TRACE(procedure);
+        server.forget();
+        server.answer(procedure, {.held = true, .times = 1});
+        Ticket ticket;
+        EXPECT_EQ(save(ticket), TANVORO_RESULT_OK);
+        ASSERT_TRUE(server.wait_for_calls(procedure));
+        EXPECT_EQ(NB_cancel(ticket), TANVORO_RESULT_OK);
+        server.release();
+        EXPECT_EQ(ticket.result(), TANVORO_RESULT_CANCELED);
+    }
+    // The last one stays for the program, which is told of it.
+    EXPECT_TRUE(files.exists(taken(on_server)));
+    EXPECT_EQ(left().size(), 1u);
+}
+
 TEST(ConfigurationPaths, OnlyWhatLiesBelowTheRootIsOnTheServersDisk) {
     const std::pair<const char *, const char *> cases[] = {
         {"e:\\qvz\\server\\a\\b.txt", "/not-scsi0\\a\\b.txt"},

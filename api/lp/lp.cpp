@@ -62,8 +62,8 @@ TanvoroResult follow(TanvoroSessionHandle *session, TanvoroNBTicket *ticket,
         if (!exists && message.arg2 != TANVORO_LP_EVENT_TYPE_DELETED) return false;
         event.event_type = message.arg2;
         event.lp_name = copy_text(MessageTexts(message).next());
-        return !exists ||
-               (fetched(LP_getAttributes(session, event.lp_name, &event.attributes, nullptr)) && event.attributes);
+        const auto ask = [&] { return LP_getAttributes(session, event.lp_name, &event.attributes, nullptr); };
+        return !exists || (fetched(session->server_handle, ask) && event.attributes);
     };
     return follow_events<TanvoroLpEvent>(
         session->server_handle, ticket, callback,

@@ -50,7 +50,7 @@ public:
 
 private:
     bool read_info(TanvoroServerInfo *&info) {
-        if (!fetched(SERVER_getInfo(server_, &info, nullptr)) || !info) return false;
+        if (!fetched(server_, [&] { return SERVER_getInfo(server_, &info, nullptr); }) || !info) return false;
         if (same_news(last_ ? *last_ : TanvoroServerInfo(), *info)) return false;
         last_ = own_copy(info);
         return true;
@@ -61,7 +61,8 @@ private:
         constexpr int32_t gone = -1, online = 1;
         if (message.arg2 == online) {
             event.event_id = TANVORO_EVENT_RIP_ONLINE;
-            return fetched(SERVER_getRipInfo(server_, message.arg3, &event.rip_info, nullptr)) && event.rip_info;
+            const auto ask = [&] { return SERVER_getRipInfo(server_, message.arg3, &event.rip_info, nullptr); };
+            return fetched(server_, ask) && event.rip_info;
         }
         if (message.arg2 != gone) return false;
         event.event_id = TANVORO_EVENT_RIP_DISCONNECTED;

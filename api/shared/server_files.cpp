@@ -37,8 +37,12 @@ void ServerFiles::keep() noexcept {
 /// what is not there any more is removed.
 template <class Remove>
 TanvoroResult ServerFiles::remove(Remove function, const std::string &name) {
-    const TanvoroResult result =
-        take_back(session_.get()->server_handle, [&] { return function(session_.get(), name.c_str(), nullptr); });
+    TanvoroServerHandle *server = session_.get()->server_handle;
+    TanvoroResult result = take_back(server, [&] { return function(session_.get(), name.c_str(), nullptr); });
+    if (result == TANVORO_RESULT_INVALID_HANDLE) { // a server that has restarted forgets its sessions
+        FileSession session(server);
+        if (session) result = function(session.get(), name.c_str(), nullptr);
+    }
     return result == TANVORO_RESULT_FILE_NOT_FOUND ? TANVORO_RESULT_OK : result;
 }
 

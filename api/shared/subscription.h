@@ -9,10 +9,8 @@
 //             event.event_type = message.arg2;
 //             event.lp_name = copy_text(MessageTexts(message).next());
 //             if (message.arg2 == TANVORO_LPEVENTTYPE_DELETED) return true;
-//             const TanvoroResult result = read_about_event(handle->server_handle, [&] {
-//                 return LP_getAttributes(handle, event.lp_name, &event.attributes, nullptr);
-//             });
-//             return result == TANVORO_RESULT_OK && event.attributes;
+//             const auto ask = [&] { return LP_getAttributes(handle, event.lp_name, &event.attributes, nullptr); };
+//             return fetched(handle->server_handle, ask) && event.attributes;
 //         };
 //         return follow_events<TanvoroLpEvent>(handle->server_handle, nbticket, {callback, local_state},
 //                                              {.codes = {message_logical_printer}, .read = read});
@@ -103,8 +101,13 @@ TanvoroResult read_about_event(const TanvoroServerHandle *server, Call call) {
     return result;
 }
 
-/// The answer of a call that reads more about an event, which comes also without: whether there is more. Without
-/// memory for it the event is lost.
+/// Whether such a call has brought more. What the server does not tell has gone there.
+template <class Call>
+bool fetched(const TanvoroServerHandle *server, Call call) {
+    return read_about_event(server, call) == TANVORO_RESULT_OK;
+}
+
+/// The same for the result of a call without whose answer the event comes all the same. Only memory must not lack.
 inline bool fetched(TanvoroResult result) {
     if (result == TANVORO_RESULT_OUT_OF_MEMORY) throw std::bad_alloc();
     return result == TANVORO_RESULT_OK;
