@@ -106,11 +106,11 @@ void tanvoro_trpc_io_disconnect(int32_t uid) noexcept {
     end->cut();
 }
 
-int32_t tanvoro_check_for_existing_server_handle(const TanvoroServerHandle *handle) noexcept {
+int32_t bound_connection(const TanvoroServerHandle *handle) noexcept {
     Connections &all = connections();
     std::lock_guard lock(all.mutex);
     auto place = all.bound.find(handle);
-    return place != all.bound.end() && place->second.open;
+    return place == all.bound.end() ? 0 : place->second.uid;
 }
 
 bool tanvoro_read_connection(const TanvoroServerHandle *handle, TanvoroServerHandle &copy) noexcept {

@@ -64,8 +64,9 @@ TANVORO_CORE_API int32_t tanvoro_trpc_io_initialize(const char *host, int32_t po
 /// Closes a connection; ignores an id that names none.
 TANVORO_CORE_API void tanvoro_trpc_io_disconnect(int32_t uid) noexcept;
 
-/// Non-zero while the record has an open connection.
-TANVORO_CORE_API int32_t tanvoro_check_for_existing_server_handle(const TanvoroServerHandle *handle) noexcept;
+/// The number of the connection that is bound to the record, or was the last one; 0 when there is none. The record
+/// itself is not looked at.
+TANVORO_CORE_API int32_t bound_connection(const TanvoroServerHandle *handle) noexcept;
 /// Writes the number and the time limit of the record's connection into another record, for calls on it. False when
 /// the connection is not up. The first record itself is not looked at: it may go at any moment.
 TANVORO_CORE_API bool tanvoro_read_connection(const TanvoroServerHandle *handle,

@@ -74,24 +74,34 @@ void forget_uses() noexcept {
 
 } // namespace
 
-void add_handle(const TanvoroServerHandle *handle, bool allocated) {
+Adding add_handle(const TanvoroServerHandle *handle, bool allocated) {
     static const int prepared = pthread_atfork(nullptr, nullptr, forget_uses);
     static_cast<void>(prepared);
     const std::lock_guard lock(registry_mutex);
-    HandleEntry *entry = find_entry(handle);
-    if (!entry) {
-        Chain &chain = chain_of(handle);
-        for (entry = chain; entry && entry->handle;) entry = entry->next;
-        if (!entry) {
-            entry = new HandleEntry;
-            entry->next = chain;
-            chain.store(entry, std::memory_order_release);
-        }
-        entry->extension = nullptr;
-        entry->state = HandleEntry::open;
+    if (HandleEntry *former = find_entry(handle)) {
+        int32_t state = former->state;
+        if (state != HandleEntry::open || read_shared(handle->self) == handle) return Adding::Taken;
+        const bool forgotten = former->state.compare_exchange_strong(state, HandleEntry::closing);
+        return forgotten ? Adding::Forgotten : Adding::Taken;
     }
+    Chain &chain = chain_of(handle);
+    HandleEntry *entry = chain;
+    while (entry && (entry->handle || entry->uses != 0))
+        entry = entry->next; // a forgotten handle may still be used
+    if (!entry) {
+        entry = new HandleEntry;
+        entry->next = chain;
+        chain.store(entry, std::memory_order_release);
+    }
+    entry->extension = nullptr;
+    entry->state = HandleEntry::closing;
     entry->allocated = allocated;
     entry->handle.store(handle, std::memory_order_release);
+    return Adding::Begun;
+}
+
+void open_handle(const TanvoroServerHandle *handle) noexcept {
+    if (HandleEntry *entry = find_entry(handle)) entry->state = HandleEntry::open;
 }
 
 void remove_handle(const TanvoroServerHandle *handle) noexcept {
@@ -142,32 +152,38 @@ int32_t HandleUse::of_this_thread(const TanvoroServerHandle *handle) noexcept {
     return uses;
 }
 
-bool begin_closing(const TanvoroServerHandle *handle, int32_t own_tickets, int32_t own_uses) {
-    // Calls that are just beginning get a moment to show on a ticket, or to leave.
+bool is_used(const TanvoroServerHandle *handle, int32_t own_tickets, int32_t own_uses) {
+    // Calls that are just beginning show on a ticket in a moment, or leave.
     constexpr std::chrono::milliseconds moment(250);
-    HandleEntry *entry = find_entry(handle);
-    int32_t state = HandleEntry::open;
-    if (!entry || !entry->state.compare_exchange_strong(state, HandleEntry::counting)) return false;
+    const HandleEntry *entry = find_entry(handle);
     const auto end = std::chrono::steady_clock::now() + moment;
     bool used = nb_server_handle_in_use(handle, own_tickets) != 0;
-    while (!used && entry->uses > own_uses) {
+    while (!used && entry && entry->uses > own_uses) {
         std::this_thread::yield();
         used = nb_server_handle_in_use(handle, own_tickets) != 0 || std::chrono::steady_clock::now() > end;
     }
     // A use that has ended since may have left a ticket behind.
-    used = used || nb_server_handle_in_use(handle, own_tickets) != 0;
-    entry->state = used ? HandleEntry::open : HandleEntry::closing;
-    return !used;
+    return used || nb_server_handle_in_use(handle, own_tickets) != 0;
 }
 
-void keep_handle(const TanvoroServerHandle *handle) noexcept {
-    if (HandleEntry *entry = find_entry(handle)) entry->state = HandleEntry::open;
+bool begin_closing(const TanvoroServerHandle *handle, int32_t own_tickets, int32_t own_uses) {
+    HandleEntry *entry = find_entry(handle);
+    int32_t state = HandleEntry::open;
+    if (!entry || !entry->state.compare_exchange_strong(state, HandleEntry::counting)) return false;
+    const bool used = is_used(handle, own_tickets, own_uses);
+    entry->state = used ? HandleEntry::open : HandleEntry::closing;
+    return !used;
 }
 
 TanvoroServerHandleExtension *tanvoro_get_tshx(const TanvoroServerHandle *handle) noexcept {
     const HandleEntry *entry = find_entry(handle);
     return entry && read_shared(handle->self) == handle ? entry->extension.load(std::memory_order_acquire)
                                                         : nullptr;
+}
+
+TanvoroServerHandleExtension *forgotten_extension(const TanvoroServerHandle *handle) noexcept {
+    const HandleEntry *entry = find_entry(handle);
+    return entry ? entry->extension.load() : nullptr;
 }
 
 void attach_extension(TanvoroServerHandle *handle, const char *hostname, TanvoroServerHandleExtension *extension) {

@@ -116,8 +116,16 @@ void write_shared(T &field, std::type_identity_t<T> value) noexcept {
 // A handle is closed only when nobody uses it. Who comes counts itself before it looks whether the handle is being
 // closed, and who closes marks that before it counts: one of the two always sees the other.
 
-/// Makes the record a server handle. `allocated`: its memory is the library's.
-TANVORO_CORE_API void add_handle(const TanvoroServerHandle *handle, bool allocated = false);
+enum class Adding {
+    Begun,     // nobody can use the handle before open_handle()
+    Taken,     // the record is a handle already, or another thread is just making or closing one there
+    Forgotten, // it was one, but the program has used its memory for something else since. Closing has begun.
+};
+
+/// Begins to make the record a server handle. `allocated`: its memory is the library's.
+TANVORO_CORE_API Adding add_handle(const TanvoroServerHandle *handle, bool allocated = false);
+/// Ends add_handle() and begin_closing(): the handle can be used.
+TANVORO_CORE_API void open_handle(const TanvoroServerHandle *handle) noexcept;
 /// The record is none any more; calls on it are refused from now on.
 TANVORO_CORE_API void remove_handle(const TanvoroServerHandle *handle) noexcept;
 
@@ -148,13 +156,16 @@ private:
     HandleUse *outer_;
 };
 
-/// Begins to close the handle: no use of it begins any more. False when calls run on it, beside `own_tickets` and
-/// `own_uses`; then it stays as it is. Closing ends with remove_handle(), or with keep_handle().
+/// Whether calls run on the handle beside these. Those that are just beginning or ending get a moment.
+TANVORO_CORE_API bool is_used(const TanvoroServerHandle *handle, int32_t own_tickets, int32_t own_uses);
+/// Begins to close the handle: no use of it begins any more. False when calls run on it beside these; then it stays
+/// as it is. Closing ends with remove_handle(), or with open_handle().
 TANVORO_CORE_API bool begin_closing(const TanvoroServerHandle *handle, int32_t own_tickets, int32_t own_uses);
-TANVORO_CORE_API void keep_handle(const TanvoroServerHandle *handle) noexcept;
 
 /// The handle's extension record; NULL when the record is no handle or has none.
 TANVORO_CORE_API TanvoroServerHandleExtension *tanvoro_get_tshx(const TanvoroServerHandle *handle) noexcept;
+/// The same for a forgotten handle, whose record holds something else.
+TANVORO_CORE_API TanvoroServerHandleExtension *forgotten_extension(const TanvoroServerHandle *handle) noexcept;
 
 /// Whether calls on the handle reach its server.
 TANVORO_CORE_API bool is_connected(const TanvoroServerHandle *handle) noexcept;

@@ -778,17 +778,34 @@ bool nb_runs_on_caller(const TanvoroNBTicket *record) noexcept {
     return ticket && ticket->on_stack;
 }
 
-int32_t nb_server_handle_in_use(const TanvoroServerHandle *handle, int32_t own) {
-    int32_t calls = 0;
+namespace {
+
+template <class Action>
+void for_all_tickets(Action action) noexcept {
     for (Shard &shard : shards()) {
         const std::lock_guard lock(shard.mutex);
         for (const TicketLink *link : shard.tickets)
-            for (; link; link = link->next) {
-                const Ticket &ticket = *static_cast<const Ticket *>(link);
-                calls += ticket.server == handle && !ticket.returned;
-            }
+            for (; link; link = link->next) action(*static_cast<const Ticket *>(link));
     }
+}
+
+} // namespace
+
+int32_t nb_server_handle_in_use(const TanvoroServerHandle *handle, int32_t own) {
+    int32_t calls = 0;
+    for_all_tickets([&](const Ticket &ticket) { calls += ticket.server == handle && !ticket.returned; });
     return std::max(calls - own, 0);
+}
+
+void nb_cancel_calls(const TanvoroServerHandle *handle) noexcept {
+    for (int32_t id = 0; id != -1;) {
+        id = -1;
+        for_all_tickets([&](const Ticket &ticket) {
+            if (ticket.server == handle && !ticket.returned && !ticket.canceled) id = ticket.id;
+        });
+        HeldTicket ticket(id);
+        if (ticket) ticket.cancel(&Ticket::canceled);
+    }
 }
 
 int32_t nb_leave_server_handle(TanvoroNBTicket *record) noexcept {

@@ -102,6 +102,8 @@ TANVORO_CORE_API bool nb_runs_on_caller(const TanvoroNBTicket *ticket) noexcept;
 
 /// How many running calls name the handle, beside `own` of them; never below 0.
 TANVORO_CORE_API int32_t nb_server_handle_in_use(const TanvoroServerHandle *handle, int32_t own);
+/// Cancels the running calls that name the handle.
+TANVORO_CORE_API void nb_cancel_calls(const TanvoroServerHandle *handle) noexcept;
 /// The call that runs on the ticket has ended its handle: neither it nor the record that the caller started it with
 /// names the handle any more.
 TANVORO_CORE_API int32_t nb_leave_server_handle(TanvoroNBTicket *ticket) noexcept;

@@ -6,6 +6,7 @@
 #include <tanvoro/blocking.h>
 
 #include <filesystem>
+#include <latch>
 #include <malloc.h>
 #include <set>
 #include <unistd.h>
@@ -263,6 +264,59 @@ TEST_F(ConnectionTest, ARecordThatHoldsAnythingCanBeConnected) {
     EXPECT_EQ(connect(), TANVORO_RESULT_OK);
     EXPECT_EQ(INIT_handleIsValid(&handle, nullptr), TANVORO_RESULT_OK);
     EXPECT_EQ(INIT_disconnect(&handle, nullptr), TANVORO_RESULT_OK) << "frees nothing that is the program's";
+}
+
+TEST_F(ConnectionTest, AForgottenConnectionLeavesNothingToTheNextOne) {
+    // A program gives a connection up, and uses the memory of its record for something else without a disconnect.
+    for (const bool lost : {true, false}) {
+        SCOPED_TRACE(lost ? "lost" : "standing");
+        ASSERT_EQ(connect(), TANVORO_RESULT_OK);
+        Follower<TanvoroAttrEvent> events;
+        events.follow(ATTR_getEventsEx, &handle);
+        events.wait_until_ready();
+        if (lost) {
+            server.cut();
+            ASSERT_TRUE(eventually([&] { return INIT_handleIsValid(&handle, nullptr) != TANVORO_RESULT_OK; }));
+        }
+        handle = {};
+        EXPECT_EQ(connect("operator", "wrong"), TANVORO_RESULT_ACCESS_DENIED);
+        EXPECT_EQ(events.ticket.result(), TANVORO_RESULT_CANCELED);
+        EXPECT_TRUE(server.wait_for_connections(0));
+        EXPECT_EQ(connect(), TANVORO_RESULT_OK);
+        EXPECT_EQ(disconnect(), TANVORO_RESULT_OK);
+    }
+}
+
+TEST_F(ConnectionTest, AForgottenHandleDoesNotReconnect) {
+    TanvoroServerHandle *made = nullptr;
+    Ticket connect;
+    ASSERT_EQ(stay_connected(&made, connect), TANVORO_RESULT_OK);
+    ASSERT_TRUE(connect.counted(1));
+    const BlockOwner<TanvoroServerHandle> memory(made);
+    *memory = {};
+    EXPECT_EQ(INIT_connectToNonStandardServer("127.0.0.1", "operator", "wrong", nullptr, server.port(), -1, 10,
+                                              memory.get(), nullptr),
+              TANVORO_RESULT_ACCESS_DENIED);
+    EXPECT_TRUE(server.wait_for_connections(0));
+    EXPECT_NE(NB_block(connect), TANVORO_RESULT_OK) << "it has ended and gone";
+}
+
+TEST_F(ConnectionTest, OneOfTwoConnectsGetsTheRecord) {
+    for (int round = 0; round < 200; round++) {
+        std::latch start(2);
+        const auto begin = [&](TanvoroResult &result) {
+            start.arrive_and_wait();
+            result = connect(nullptr, nullptr);
+        };
+        TanvoroResult first, second;
+        std::thread other(begin, std::ref(first));
+        begin(second);
+        other.join();
+        EXPECT_EQ(std::min(first, second), TANVORO_RESULT_INVALID_HANDLE);
+        EXPECT_EQ(std::max(first, second), TANVORO_RESULT_OK);
+        EXPECT_EQ(disconnect(), TANVORO_RESULT_OK);
+        EXPECT_TRUE(server.wait_for_connections(0));
+    }
 }
 
 TEST_F(ConnectionTest, CallsMeetADisconnectOnAnotherThread) {

@@ -216,6 +216,7 @@ struct HandleTest : testing::Test {
     HandleTest() {
         handle.self = &handle;
         add_handle(&handle);
+        open_handle(&handle);
         handle.username = username;
         handle.password = password;
         handle.uid = 5;
@@ -255,13 +256,15 @@ TEST_F(HandleTest, OneThatIsUsedIsNotClosed) {
         EXPECT_FALSE(begin_closing(&handle, 0, 0));
         EXPECT_TRUE(begin_closing(&handle, 0, 1));
         EXPECT_FALSE(HandleUse(&handle)) << "who comes now";
-        keep_handle(&handle);
+        open_handle(&handle);
         EXPECT_TRUE(HandleUse(&handle));
     }
     EXPECT_TRUE(begin_closing(&handle, 0, 0));
     remove_handle(&handle);
     EXPECT_FALSE(is_handle(&handle)) << "though it points to itself";
-    add_handle(&handle);
+    EXPECT_EQ(add_handle(&handle), Adding::Begun);
+    EXPECT_FALSE(HandleUse(&handle)) << "one that is not complete";
+    open_handle(&handle);
     EXPECT_TRUE(HandleUse(&handle)) << "a new one at the same place";
 }
 

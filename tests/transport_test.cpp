@@ -998,9 +998,7 @@ TEST(Transport, CarriesSubscriptionsOverToTheNextConnection) {
     want(client, 10);
     Audience audience(client);
     set_encrypted(first, true, 0);
-    EXPECT_NE(tanvoro_check_for_existing_server_handle(&client.handle), 0);
     client.close(0);
-    EXPECT_EQ(tanvoro_check_for_existing_server_handle(&client.handle), 0);
     want(client, 20); // while there is no connection
 
     client.handle.uid = tanvoro_trpc_io_initialize("127.0.0.1", server.port(), &client.version, 10, 0, 0);

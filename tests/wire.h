@@ -25,6 +25,7 @@ struct BareConnection {
         handle.uid = tanvoro_trpc_io_initialize(host, port, &this->version, 10, 0, ssl_mode);
         handle.self = &handle;
         add_handle(&handle);
+        open_handle(&handle);
         if (handle.uid > 0) tanvoro_init_packager(&handle, nullptr);
     }
     ~BareConnection() {
@@ -52,6 +53,7 @@ public:
         extension.texts = osa_mutex_create(3);
         handle.self = &handle;
         add_handle(&handle);
+        open_handle(&handle);
         attach_extension(&handle, "127.0.0.1", &extension);
         handle.username = tanvoro_core_strdup(user);
         handle.password = tanvoro_core_strdup(password);

@@ -4,6 +4,7 @@
 #include "api/init/domain_logon.h"
 #include "api/shared/memory.h"
 #include "api/shared/text.h"
+#include "platform/ticket.h"
 #include <tanvoro/auth.h>
 
 #include <algorithm>
@@ -118,8 +119,7 @@ TanvoroResult Attempt::connect() {
     if (result == TANVORO_RESULT_OK && login_due_) result = log_in();
     if (result == TANVORO_RESULT_OK) result = introduce();
     if (result == TANVORO_RESULT_OK && request_.domain_login && !login_due_) result = name_domain_user();
-    if (result == TANVORO_RESULT_OK) hand_over();
-    return result;
+    return result == TANVORO_RESULT_OK ? hand_over() : result;
 }
 
 /// A renewed connection is that of the user whom the server has accepted last.
@@ -345,11 +345,14 @@ TanvoroResult Attempt::name_domain_user() {
 
 // ---- The program's handle
 
-void Attempt::hand_over() {
+TanvoroResult Attempt::hand_over() {
     // From now on a disconnect on another thread would find a connection. One that has just looked at the handle,
-    // and found none, leaves it in a moment.
+    // and found none, leaves it in a moment. One that the program has forgotten is released when this connect ends.
     std::optional<HandleUse> use;
-    while (!use.emplace(&handle_)) Sleep(0);
+    while (!use.emplace(&handle_)) {
+        if (nb_is_canceled(ticket_)) return TANVORO_RESULT_CANCELED;
+        Sleep(0);
+    }
     TanvoroServerHandleExtension *extension = tanvoro_get_tshx(&handle_);
     if (!extension) extension = &attach_new_extension(handle_, request_.hostname);
     describe(*extension);
@@ -367,6 +370,7 @@ void Attempt::hand_over() {
     int32_t state = connection_not_made; // unless the link has broken meanwhile
     extension->fubar.compare_exchange_strong(state, connection_up);
     if (server_.protocol_version > 14 && port_ % 10000 == plain_port) tanvoro_get_server_status_event(&handle_);
+    return TANVORO_RESULT_OK;
 }
 
 /// Writes down what the attempt has learned.

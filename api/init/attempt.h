@@ -40,7 +40,7 @@ private:
     TanvoroResult introduce();
     void introduce_application();
     TanvoroResult name_domain_user();
-    void hand_over();
+    TanvoroResult hand_over();
     void describe(TanvoroServerHandleExtension &extension) const;
 
     const ConnectRequest &request_;
@@ -49,7 +49,7 @@ private:
     const bool renews_;        // the handle was connected before
     const int32_t time_limit_; // seconds for opening the connection, and for each call
 
-    TanvoroServerHandle server_; // the connection while only the attempt knows it
+    TanvoroServerHandle server_{}; // the connection while only the attempt knows it
     Credentials user_;
     bool login_due_;
     bool knows_auth_id_ = false; // the user name is one that the server has accepted

@@ -64,6 +64,11 @@ TanvoroResult try_to_connect(const ConnectRequest &request, int32_t max_tries, T
     }
 }
 
+/// Whether the program uses the handle's memory for something else now, without a disconnect.
+bool is_forgotten(const TanvoroServerHandle &handle, const TanvoroServerHandleExtension &extension) noexcept {
+    return tanvoro_get_tshx(&handle) != &extension;
+}
+
 /// Connects again and again until the ticket is canceled or the tries are used up.
 TanvoroResult keep_connected(const ConnectRequest &request, int32_t max_tries, TanvoroServerHandle &handle,
                              TanvoroServerHandleExtension &extension, TanvoroNBTicket *ticket) {
@@ -91,7 +96,7 @@ TanvoroResult keep_connected(const ConnectRequest &request, int32_t max_tries, T
             return state == connection_up || state == connection_forced_down;
         };
         while (!nb_is_canceled(ticket) && stands()) osa_mutex_take(extension.fbsignal);
-        if (nb_is_canceled(ticket)) {
+        if (nb_is_canceled(ticket) || is_forgotten(handle, extension)) {
             trace_debug("init_connect: auto_reconnect: canceled...\n");
             return TANVORO_RESULT_OK;
         }
@@ -107,8 +112,7 @@ public:
     /// The ticket is that of a connect that renews the connection. The program sees the handle when it is complete.
     NewHandle(TanvoroServerHandle **place, const char *hostname, TanvoroNBTicket *auto_reconnect_ticket)
         : place_(place), handle_(static_cast<TanvoroServerHandle *>(tanvoro_core_calloc(1, sizeof *handle_))) {
-        if (!handle_) throw std::bad_alloc();
-        prepare(*handle_, /* allocated */ true);
+        if (!handle_ || !prepare(*handle_, /* allocated */ true)) throw std::bad_alloc();
         if (auto_reconnect_ticket) attach_new_extension(*handle_, hostname, auto_reconnect_ticket);
         publish_handle(place_, handle_.get());
     }
@@ -143,6 +147,10 @@ TanvoroResult connect_for_good(const ConnectRequest &request, int32_t max_tries,
 
     const bool was_connected = read_shared((*handle).uid) > 0;
     Farewell *const farewell = extension.auto_reconnect_ticket.exchange(nullptr) ? nullptr : extension.farewell;
+    if (is_forgotten(*handle, extension)) {
+        handle.leave();
+        return result;
+    }
     TanvoroNBTicket *const disconnect = farewell ? farewell->ticket : nullptr;
     const auto close = [&] { return begin_closing(&*handle, disconnect ? 1 : 0, farewell ? farewell->uses : 0); };
     // Without a connection there are only calls that look at the handle and return. Nobody could end it later.
@@ -165,11 +173,10 @@ TanvoroResult connect_for_good(const ConnectRequest &request, int32_t max_tries,
 TanvoroResult connect_record(const ConnectRequest &request, TanvoroServerHandle *record, TanvoroNBTicket *ticket) {
     if (const TanvoroResult result = check_hostname(request.hostname); result != TANVORO_RESULT_OK) return result;
     if (!readable(record, sizeof *record)) return TANVORO_RESULT_INVALID_HANDLE;
-    if (is_handle(record)) {
+    if (!prepare(*record)) {
         tanvoro_trace("ERROR: tanvoro server handle is already in use\n");
         return TANVORO_RESULT_INVALID_HANDLE;
     }
-    prepare(*record);
     TanvoroResult result;
     try {
         result = Attempt(request, *record, ticket).run();

@@ -2,6 +2,7 @@
 #include "api/init/server_handle.h"
 #include "api/shared/memory.h"
 #include "bodies/init.h"
+#include "platform/connection.h"
 #include "platform/ticket.h"
 
 namespace tanvoro {
@@ -49,7 +50,7 @@ TanvoroResult end_connection(TanvoroServerHandle *handle, TanvoroNBTicket *ticke
         return farewell.handle_stays ? TANVORO_RESULT_BUSY : TANVORO_RESULT_OK;
     if (!begin_closing(handle, own_tickets, own_uses)) return busy();
     if (read_shared(handle->uid) <= 0) {
-        keep_handle(handle);
+        open_handle(handle);
         trace_debug("init_disconnect_ex: WARNING: uid=%d, (handle %p) cannot do the core disconnect\n",
                     read_shared(handle->uid), static_cast<void *>(handle));
         return TANVORO_RESULT_BAD_PARAM;
@@ -72,7 +73,33 @@ TanvoroResult disconnect(TanvoroServerHandle *handle, TanvoroNBTicket *ticket) {
     return result;
 }
 
+/// Ends the calls that run on a handle without a connection. False when one does not end: a callback of the
+/// program's may hold it up.
+bool end_calls(const TanvoroServerHandle &handle) {
+    const Moment end = moment_after(2);
+    nb_cancel_calls(&handle);
+    while (is_used(&handle, 0, 0)) {
+        if (clock_now() > end) return false;
+        Sleep(1);
+    }
+    return true;
+}
+
 } // namespace
+
+void release_forgotten(TanvoroServerHandle &handle) {
+    TanvoroServerHandleExtension *extension = forgotten_extension(&handle);
+    const bool in_callback = called_by_connect(extension);
+    Farewell farewell{nullptr, 0};
+    if (extension && extension->auto_reconnect_ticket.load()) end_connect(*extension, farewell);
+    // The record looks like a handle again, so that everything that belongs to it is found.
+    handle = {};
+    handle.uid = bound_connection(&handle);
+    handle.self = &handle;
+    close_connection(handle, false);
+    if (!end_calls(handle) || in_callback) detach_extension(&handle); // somebody may still look at it
+    release_connection(handle);
+}
 
 TanvoroResult trpc_blocking_INIT_disconnect(TanvoroServerHandle *handle, TanvoroNBTicket *nbticket) {
     return disconnect(handle, nbticket);

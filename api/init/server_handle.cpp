@@ -36,15 +36,19 @@ using ExtensionOwner = std::unique_ptr<TanvoroServerHandleExtension, ExtensionRe
 
 } // namespace
 
-void prepare(TanvoroServerHandle &handle, bool allocated) {
+bool prepare(TanvoroServerHandle &handle, bool allocated) {
     static char label[] = "INIT_connect...";
+    Adding adding;
+    while ((adding = add_handle(&handle, allocated)) == Adding::Forgotten) release_forgotten(handle);
+    if (adding == Adding::Taken) return false;
     handle = {};
     handle.uid = uid_before_connect;
     handle.protocol_version = -1;
     handle.is_encrypted = 1;
     handle.progress_label = label;
     handle.self = &handle;
-    add_handle(&handle, allocated);
+    open_handle(&handle);
+    return true;
 }
 
 TanvoroServerHandleExtension &attach_new_extension(TanvoroServerHandle &handle, const char *hostname,

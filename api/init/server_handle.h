@@ -19,8 +19,9 @@ namespace tanvoro {
 inline constexpr int32_t uid_before_connect = -31;
 inline constexpr int32_t uid_after_disconnect = -1027;
 
-/// Makes it a record that is being connected, whatever it held. `allocated`: its memory is the library's.
-void prepare(TanvoroServerHandle &handle, bool allocated = false);
+/// Makes it a record that is being connected, whatever it held. False when it is a handle already, or is just
+/// becoming one. `allocated`: its memory is the library's.
+bool prepare(TanvoroServerHandle &handle, bool allocated = false);
 
 /// Attaches a new extension record to the handle. The ticket is that of a connect that renews the connection.
 TanvoroServerHandleExtension &attach_new_extension(TanvoroServerHandle &handle, const char *hostname,
@@ -31,6 +32,9 @@ void close_connection(TanvoroServerHandle &handle, bool reconnects) noexcept;
 
 /// Closes the connection, releases everything that belongs to it, and leaves a free record.
 void release_connection(TanvoroServerHandle &handle) noexcept;
+
+/// Does that for a handle that the program has forgotten: it uses the record's memory for something else.
+void release_forgotten(TanvoroServerHandle &handle);
 
 // Texts that calls on other threads may be reading. A copy of the new text takes the place of the old one.
 
