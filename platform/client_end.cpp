@@ -488,7 +488,10 @@ bool ClientEnd::handle(Frame &frame) {
         frame.take_body(reply);
         std::unique_lock lock(mutex_);
         Call *call = find(header.id);
-        if (!call) return true;
+        if (!call) { // it was given up, perhaps while it asked for a secret
+            reply.keep_secret();
+            return true;
+        }
         call->status = header.value;
         call->reply = std::move(reply);
         call->landed = frame.landed;

@@ -11,6 +11,9 @@ namespace {
 /// More than this is not queued: who wants to send waits for the socket.
 constexpr size_t queue_max = 128 * 1024;
 
+/// So much is encrypted before it is sent, with room left for what sealing adds.
+constexpr size_t sealed_at_once = queue_max / 2;
+
 /// What the socket does not take of a frame that nobody waits with has to be copied, so no larger one is begun.
 constexpr size_t unattended_max = 1024 * 1024;
 
@@ -112,8 +115,7 @@ bool Link::move_writing(Milliseconds silence) {
     wait_until(out_free_, lock, never, [&] { return !writing_ || lost_; });
     if (lost_) return false;
     writing_ = true;
-    bool alive = take_queue();
-    lock.unlock();
+    bool alive = take_queue(lock);
     FrameStart moved(FrameType::Moved);
     std::array<std::span<const uint8_t>, 2> pieces{sending_.bytes().subspan(sent_), moved.bytes()};
     alive = alive && write(pieces, never, nullptr, silence) && keep(pieces);
@@ -454,36 +456,37 @@ Link::Sent Link::send(std::span<const uint8_t> head, const Body &body, const Sen
     if (lost_) return Sent::Lost;
     if (how.waits_for_nobody && (stuck_ || queued_.size() > queue_max || body.size() > unattended_max))
         return Sent::No;
-    bool sealed = false;
+    std::shared_ptr<TlsSession> session; // that the frame is sealed in
     if ((how.sealed || seal_everything_) && !out_->encrypted()) {
-        sealed = seal_ && seal_->ready();
-        if (!sealed && how.sealed) return Sent::Unsealed;
+        if (seal_ && seal_->ready()) session = seal_;
+        if (!session && how.sealed) return Sent::Unsealed;
     }
-    if (sealed || writing_ || how.later) {
-        // The session counts its records, so a sealed frame gets its place in the stream together with them.
-        if (!(sealed ? seal(frame) : queue(frame))) {
-            lock.unlock();
+    if (writing_ || how.later) {
+        const bool somebody_sends = writing_;
+        const bool queued = queue(frame, session);
+        lock.unlock();
+        if (!queued)
             fail();
-            return Sent::Lost;
-        }
-        std::ranges::fill(frame, std::span<const uint8_t>());
-        if (writing_) return Sent::Yes;
-        if (how.later) {
-            lock.unlock();
+        else if (!somebody_sends)
             leave_to_loop();
-            return Sent::Yes;
-        }
+        return queued ? Sent::Yes : Sent::Lost;
     }
     writing_ = true;
-    bool alive = take_queue();
-    lock.unlock();
+    bool alive = take_queue(lock);
 
-    pieces[0] = sending_.bytes().subspan(sent_);
-    alive = alive && write(pieces, how.end, how.seat, how.seat ? how.seat->silence : Milliseconds(0));
-    // What is left of a frame that has been begun has to follow, or the peer would take the next one for it.
-    bool goes = sealed || how.end == at_once || frame[0].size() < head.size();
-    if (!goes) std::ranges::fill(frame, std::span<const uint8_t>());
-    alive = alive && keep(pieces);
+    bool goes;
+    if (session) {
+        alive = alive && write_sending(how);
+        goes = how.end == at_once || sending_.empty(); // otherwise nothing of it is sealed yet
+        if (goes) alive = alive && write_sealed(*session, frame, how);
+    } else {
+        pieces[0] = sending_.bytes().subspan(sent_);
+        alive = alive && write(pieces, how);
+        // What is left of a frame that has been begun has to follow, or the peer would take the next one for it.
+        goes = how.end == at_once || frame[0].size() < head.size();
+        if (!goes) std::ranges::fill(frame, std::span<const uint8_t>());
+        alive = alive && keep(pieces);
+    }
     if (!alive) fail();
 
     lock.lock();
@@ -491,9 +494,11 @@ Link::Sent Link::send(std::span<const uint8_t> head, const Body &body, const Sen
     return !alive ? Sent::Lost : goes ? Sent::Yes : Sent::No;
 }
 
-/// Puts a frame at the end of the queue. false when there is no memory for it.
-bool Link::queue(Stream::Pieces frame) noexcept {
-    if (out_->encrypted()) queued_.keep_secret(); // these frames are in clear until the stream takes them
+/// Puts a frame at the end of the queue. Who takes it from there seals all of it in the session, when there is one.
+/// false when there is no memory for it.
+bool Link::queue(Stream::Pieces frame, const std::shared_ptr<TlsSession> &session) noexcept {
+    if (session) queue_session_ = session;
+    if (session || out_->encrypted()) queued_.keep_secret(); // as long as it is here it is in clear
     size_t size = queued_.size();
     try {
         for (const auto &piece : frame) queued_.append(piece.data(), piece.size());
@@ -504,16 +509,44 @@ bool Link::queue(Stream::Pieces frame) noexcept {
     }
 }
 
-/// Has the one with the write role send what is queued. false when there is no memory for that.
-bool Link::take_queue() noexcept {
-    if (sending_.empty()) {
-        std::swap(sending_, queued_);
+/// Puts what is queued behind what is still to be sent, with the write role. Releases the lock. false when that
+/// cannot be done.
+bool Link::take_queue(std::unique_lock<std::mutex> &lock) noexcept {
+    const std::shared_ptr<TlsSession> session = std::exchange(queue_session_, nullptr);
+    std::swap(from_queue_, queued_);
+    lock.unlock();
+    if (from_queue_.empty()) return true;
+    if (!session && sending_.empty()) {
+        std::swap(sending_, from_queue_);
         return true;
     }
+    std::array<std::span<const uint8_t>, 1> frames{from_queue_.bytes()};
+    const bool done = session ? seal(*session, frames, SIZE_MAX) : add(frames);
+    empty(from_queue_);
+    return done;
+}
+
+/// Puts the pieces behind what is still to be sent. false when there is no memory for them.
+bool Link::add(Stream::Pieces pieces) noexcept {
     try {
         if (out_->encrypted()) sending_.keep_secret();
-        sending_.append(queued_.data(), queued_.size());
-        empty(queued_);
+        for (const auto &piece : pieces) sending_.append(piece.data(), piece.size());
+        return true;
+    } catch (const std::bad_alloc &) {
+        return false;
+    }
+}
+
+/// Puts records that hold the pieces, or at least so many bytes of them, behind what is still to be sent. false
+/// when the session is broken or memory lacks.
+bool Link::seal(TlsSession &session, Stream::Pieces pieces, size_t least) noexcept {
+    try {
+        const size_t start = sending_.size();
+        sending_.extend(sizeof(FrameHeader));
+        if (!session.write(pieces, least)) return false;
+        session.take_records(sending_);
+        FrameStart sealed(FrameType::Sealed);
+        std::ranges::copy(sealed.bytes(sending_.size() - start - sizeof(FrameHeader)), sending_.data() + start);
         return true;
     } catch (const std::bad_alloc &) {
         return false;
@@ -543,21 +576,6 @@ void Link::flush() {
     if (writing_ || queued_.empty()) return;
     writing_ = true;
     write_queue(lock);
-}
-
-/// Puts a frame, in records of the inner session, at the end of the queue.
-bool Link::seal(Stream::Pieces frame) noexcept {
-    try {
-        size_t start = queued_.size();
-        queued_.extend(sizeof(FrameHeader));
-        if (!seal_->write(frame)) return false;
-        seal_->take_records(queued_);
-        FrameStart sealed(FrameType::Sealed);
-        std::ranges::copy(sealed.bytes(queued_.size() - start - sizeof(FrameHeader)), queued_.data() + start);
-        return true;
-    } catch (const std::bad_alloc &) {
-        return false;
-    }
 }
 
 void Link::set_seal(std::shared_ptr<TlsSession> seal) {
@@ -590,21 +608,42 @@ bool Link::write(Stream::Pieces pieces, Moment end, Seat *seat, Milliseconds sil
     }
 }
 
+/// Writes what is to be sent next, with the write role. What is left of it did not go out in time. false: the link
+/// is lost.
+bool Link::write_sending(const Sending &how) {
+    std::array<std::span<const uint8_t>, 1> pieces{sending_.bytes().subspan(sent_)};
+    const bool alive = write(pieces, how);
+    sent_ = sending_.size() - pieces[0].size();
+    if (!pieces[0].empty()) return alive;
+    empty(sending_);
+    sent_ = 0;
+    return alive;
+}
+
+/// Seals a frame and writes it, so much at a time, with the write role. What does not go out in time follows later.
+/// false: the link is lost.
+bool Link::write_sealed(TlsSession &session, Stream::Pieces frame, const Sending &how) {
+    size_t least = sealed_at_once;
+    do {
+        if (!seal(session, frame, least) || !write_sending(how)) return false;
+        if (!sending_.empty()) least = SIZE_MAX; // what is not sealed yet is in the caller's memory
+    } while (!all_sent(frame));
+    return true;
+}
+
 /// Sends what others have queued, as far as the socket takes it, and leaves the write role. Releases the lock.
 void Link::write_queue(std::unique_lock<std::mutex> &lock) {
     bool stuck = false;
     while (!lost_ && !stuck) {
-        if (sent_ == sending_.size()) {
-            empty(sending_);
-            sent_ = 0;
-            if (queued_.empty() && !out_->unsent()) break;
-            std::swap(sending_, queued_);
-        }
-        lock.unlock();
-        std::array<std::span<const uint8_t>, 1> pieces{sending_.bytes().subspan(sent_)};
-        bool alive = out_->write(pieces);
-        sent_ = sending_.size() - pieces[0].size();
-        stuck = !pieces[0].empty() || out_->unsent();
+        bool alive = true;
+        if (!sending_.empty())
+            lock.unlock();
+        else if (queued_.empty() && !out_->unsent())
+            break;
+        else
+            alive = take_queue(lock);
+        alive = alive && write_sending({});
+        stuck = !sending_.empty() || out_->unsent();
         if (!alive) fail();
         lock.lock();
     }

@@ -12,9 +12,10 @@
 // A thread that waits for something from the other end reads for itself: a hand-over to another thread would cost
 // as much as the whole exchange. Whoever has the read role also hands out what came for others.
 //
-// Locks: `mutex_` guards the read role and the seats, `out_mutex_` the write role and the queue. Neither is held
-// during a system call on the socket, while a thread waits, or while the other one is taken. `streams_mutex_`
-// guards the pointers to the streams, which their roles alone change, and what the event loop watches.
+// Locks: `mutex_` guards the read role and the seats, `out_mutex_` the write role and the queue. The event loop
+// takes them for all connections, so neither is held during a system call on the socket, while something is
+// encrypted, while a thread waits, or while the other one is taken. `streams_mutex_` guards the pointers to the
+// streams, which their roles alone change, and what the event loop watches.
 //
 // A connection can move to another socket and go on there as if nothing had happened: each end sends Moved as its
 // last frame on the old one, and reads on the new one once it has read the other end's.
@@ -181,9 +182,15 @@ private:
 
     // Writing.
     bool write(Stream::Pieces pieces, Moment end, Seat *seat, Milliseconds silence);
-    bool queue(Stream::Pieces frame) noexcept;
-    bool seal(Stream::Pieces frame) noexcept;
-    bool take_queue() noexcept;
+    bool write(Stream::Pieces pieces, const Sending &how) {
+        return write(pieces, how.end, how.seat, how.seat ? how.seat->silence : Milliseconds(0));
+    }
+    bool write_sending(const Sending &how);
+    bool write_sealed(TlsSession &session, Stream::Pieces frame, const Sending &how);
+    bool queue(Stream::Pieces frame, const std::shared_ptr<TlsSession> &session) noexcept;
+    bool take_queue(std::unique_lock<std::mutex> &lock) noexcept;
+    bool add(Stream::Pieces pieces) noexcept;
+    bool seal(TlsSession &session, Stream::Pieces pieces, size_t least) noexcept;
     bool keep(Stream::Pieces pieces) noexcept;
     void write_queue(std::unique_lock<std::mutex> &lock);
     void watch() noexcept;
@@ -210,11 +217,13 @@ private:
 
     std::mutex out_mutex_;
     std::condition_variable out_free_;
-    bool writing_ = false; // somebody has the write role
-    Buffer queued_;        // frames that the one with the write role sends too
-    Buffer sending_;       // belongs to the write role: what was taken from the queue, or left of a frame
-    size_t sent_ = 0;      // bytes of it that are out
+    bool writing_ = false;                      // somebody has the write role
+    Buffer queued_;                             // frames that the one with the write role sends too
+    std::shared_ptr<TlsSession> queue_session_; // that they are to be sealed in; mostly none
     std::shared_ptr<TlsSession> seal_;
+    Buffer from_queue_; // this and the next two belong to the write role: what it has taken from there
+    Buffer sending_;    // what the socket gets next, with everything sealed that is to be
+    size_t sent_ = 0;   // bytes of it that are out
     std::atomic<bool> seal_everything_{false};
 
     // What the event loop does for the link. It begins to watch an idle one only after a moment, because whoever

@@ -39,7 +39,7 @@ TlsContext make_context(const SSL_METHOD *method) {
     if (!context) refuse("TLS");
     SSL_CTX_set_min_proto_version(context.get(), TLS1_2_VERSION);
     SSL_CTX_set_mode(context.get(), SSL_MODE_RELEASE_BUFFERS | SSL_MODE_AUTO_RETRY);
-    SSL_CTX_set_options(context.get(), SSL_OP_NO_RENEGOTIATION | SSL_OP_NO_TICKET);
+    SSL_CTX_set_options(context.get(), SSL_OP_NO_RENEGOTIATION | SSL_OP_NO_TICKET | SSL_OP_CLEANSE_PLAINTEXT);
     SSL_CTX_set_num_tickets(context.get(), 0);
     SSL_CTX_set_session_cache_mode(context.get(), SSL_SESS_CACHE_OFF);
     return context;
@@ -192,13 +192,9 @@ TlsSession::Handshake TlsSession::handshake() {
     std::lock_guard lock(mutex_);
     ERR_clear_error();
     int result = SSL_do_handshake(ssl_.get());
+    ready_ = result == 1;
     if (result == 1) return Handshake::Done;
     return SSL_get_error(ssl_.get(), result) == SSL_ERROR_WANT_READ ? Handshake::NeedsRecords : Handshake::Failed;
-}
-
-bool TlsSession::ready() noexcept {
-    std::lock_guard lock(mutex_);
-    return SSL_is_init_finished(ssl_.get());
 }
 
 bool TlsSession::certificate_refused() noexcept {
@@ -210,6 +206,7 @@ ssize_t TlsSession::read(std::span<uint8_t> room) {
     std::lock_guard lock(mutex_);
     ERR_clear_error();
     int count = SSL_read(ssl_.get(), room.data(), static_cast<int>(std::min<size_t>(room.size(), INT32_MAX)));
+    ready_ = SSL_is_init_finished(ssl_.get()); // a server's handshake ends with the first records that it reads
     if (count > 0) return count;
     return SSL_get_error(ssl_.get(), count) == SSL_ERROR_WANT_READ ? 0 : -1;
 }
@@ -250,7 +247,7 @@ bool TlsSession::write(Stream::Pieces pieces, size_t least) {
 void TlsSession::take_records(Buffer &records) {
     std::lock_guard lock(mutex_);
     records.append(outgoing_.data(), outgoing_.size());
-    if (outgoing_.size() > batch)
+    if (outgoing_.size() > 2 * batch)
         outgoing_ = Buffer(); // kept only when it is small
     else
         outgoing_.clear();

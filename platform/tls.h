@@ -3,6 +3,7 @@
 
 #include "platform/stream.h"
 
+#include <atomic>
 #include <memory>
 #include <mutex>
 #include <string>
@@ -37,7 +38,8 @@ public:
 
     enum class Handshake { Done, NeedsRecords, Failed };
     Handshake handshake();
-    bool ready() noexcept;
+    /// Whether it can carry something. Waits for nobody.
+    bool ready() const noexcept { return ready_; }
     /// The peer's certificate was refused, which ended the handshake.
     bool certificate_refused() noexcept;
 
@@ -54,6 +56,7 @@ private:
     bool write(std::span<const uint8_t> bytes);
 
     std::mutex mutex_;
+    std::atomic<bool> ready_{false};
     std::unique_ptr<ssl_st, void (*)(ssl_st *)> ssl_;
     std::span<const uint8_t> incoming_;
     Buffer outgoing_;

@@ -132,6 +132,7 @@ private:
         Server server;
         server.accounts.add("operator", "secret");
         server.accounts.add("anna", "nothing for others");
+        server.answer("AUTH_getPassword", {.delay = 20ms}); // leaves time to give the call up
         Jobs &jobs = server.add<Jobs>();
         server.add<JobFiles>(jobs, server.add<Files>());
         jobs.add({{"title", "Menu"}});
@@ -252,6 +253,15 @@ TEST(FreedMemory, HoldsNoSecrets) {
                 }
             });
         for (std::thread &thread : threads) thread.join();
+
+        char *password = nullptr, *late = nullptr;
+        TanvoroNBTicket given_up;
+        NB_zero(&given_up);
+        EXPECT_EQ(AUTH_getPassword(&server, "anna", &late, &given_up), TANVORO_RESULT_OK);
+        NB_cancel_block_destroy(&given_up);
+        EXPECT_EQ(AUTH_getPassword(&server, "anna", &password, nullptr), TANVORO_RESULT_OK); // answered behind it
+        EXPECT_EQ(password ? password : "", secret);
+        for (char *text : {password, late}) tanvoro_core_free_secret(text);
         EXPECT_EQ(INIT_disconnectFromServer(&server, nullptr), TANVORO_RESULT_OK);
         EXPECT_EQ(blocks_with_secret.exchange(0), 0) << protocol;
     }

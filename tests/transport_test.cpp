@@ -7,6 +7,7 @@
 #include <arpa/inet.h>
 #include <atomic>
 #include <cmath>
+#include <csignal>
 #include <fcntl.h>
 #include <filesystem>
 #include <fstream>
@@ -18,6 +19,7 @@
 #include <poll.h>
 #include <semaphore>
 #include <set>
+#include <sys/mman.h>
 #include <sys/un.h>
 #include <sys/wait.h>
 #include <thread>
@@ -108,7 +110,12 @@ struct TicketedCall {
         trpc_nb_spawn2(&ticket, {[](void *self) { return static_cast<TicketedCall *>(self)->run(); }, this},
                        "call");
     }
-    int32_t run() { return trpc_call(client.handle.uid, call, reply); }
+    int32_t run() {
+        sigset_t all; // the library's threads block them, but the request may be in LockedMemory
+        ::sigfillset(&all);
+        ::pthread_sigmask(SIG_UNBLOCK, &all, nullptr);
+        return trpc_call(client.handle.uid, call, reply);
+    }
     int32_t result() {
         int32_t value = 0;
         nb_wait_check_progress_and_destroy(&ticket, nullptr, nullptr, &value);
@@ -177,7 +184,7 @@ TEST(Transport, ServesManyThreadsOnOneConnection) {
     EXPECT_EQ(wrong, 0);
 }
 
-TEST(Transport, KeepsOneWayCallsInOrderAndWaitsForTheSocket) {
+void fill_the_socket(bool sealed) {
     std::atomic<bool> slow{true};
     std::string received;
     TestServer server([&](ServerEnd &end, Request &request) {
@@ -187,7 +194,7 @@ TEST(Transport, KeepsOneWayCallsInOrderAndWaitsForTheSocket) {
     });
     Client client(server.port());
     slow = false;
-    EXPECT_EQ(client.ask(""), "");
+    EXPECT_EQ(client.ask("", "what came", sealed), "");
     slow = true;
     // The server does not read: at some point the socket is full, and nothing piles up here.
     clock_set_speed(20);
@@ -197,8 +204,8 @@ TEST(Transport, KeepsOneWayCallsInOrderAndWaitsForTheSocket) {
     for (; sent < 1000; ++sent) {
         std::string number = std::to_string(100 + sent);
         piece.replace(0, 3, number);
-        int32_t status =
-            client.call({.name = "push", .request = bytes_of(piece), .timeout_seconds = 1, .one_way = true});
+        int32_t status = client.call(
+            {.name = "push", .request = bytes_of(piece), .timeout_seconds = 1, .one_way = true, .sealed = sealed});
         if (status == 0) expected += number;
         if (status != 0) {
             EXPECT_EQ(status, call_timed_out);
@@ -212,6 +219,13 @@ TEST(Transport, KeepsOneWayCallsInOrderAndWaitsForTheSocket) {
     // The piece that ran out of time may have gone out later, as a whole.
     EXPECT_TRUE(all.starts_with(expected));
     EXPECT_LE(all.size(), expected.size() + 3);
+}
+
+TEST(Transport, KeepsOneWayCallsInOrderAndWaitsForTheSocket) {
+    for (const bool sealed : {false, true}) {
+        SCOPED_TRACE(sealed ? "sealed" : "open");
+        fill_the_socket(sealed);
+    }
 }
 
 TEST(Transport, HearsThatAOneWayProcedureIsMissing) {
@@ -1064,6 +1078,61 @@ TEST(Transport, SealsSecrets) {
     EXPECT_NE(seen.find("open words"), std::string::npos);
     for (const char *secret : {"KKKKKKKK", "LLLLLLLL", "secret"})
         EXPECT_EQ(seen.find(secret), std::string::npos) << secret;
+}
+
+/// Memory that nobody can read at first: who tries to stands still until it is unlocked.
+class LockedMemory {
+public:
+    LockedMemory() {
+        bytes_ = static_cast<uint8_t *>(::mmap(nullptr, size, PROT_NONE, MAP_PRIVATE | MAP_ANONYMOUS, -1, 0));
+        awaited = locked = true;
+        struct sigaction action {};
+        action.sa_handler = [](int) {
+            awaited = false;
+            while (locked) ::poll(nullptr, 0, 1);
+        };
+        ::sigaction(SIGSEGV, &action, &former_);
+    }
+    ~LockedMemory() {
+        unlock();
+        ::sigaction(SIGSEGV, &former_, nullptr);
+        ::munmap(bytes_, size);
+    }
+
+    std::span<const uint8_t> bytes() const { return {bytes_, size}; }
+    bool wait_for_reader() const {
+        return eventually([] { return !awaited; });
+    }
+    void unlock() {
+        ::mprotect(bytes_, size, PROT_READ);
+        locked = false;
+    }
+
+private:
+    static constexpr size_t size = 4 * 1024 * 1024;
+    static inline std::atomic<bool> awaited, locked;
+    uint8_t *bytes_;
+    struct sigaction former_;
+};
+
+TEST(Transport, ToSealALargeRequestHoldsUpNobodyElse) {
+    TestServer server(tell_all);
+    Client other(server.port()), client(server.port());
+    want(other, 10);
+    Audience audience(other);
+    for (int i = 0; i < 2; ++i) EXPECT_EQ(client.ask("secret", "echo", true), "secret");
+    LockedMemory large;
+    TicketedCall call(client, {.name = "echo", .request = large.bytes(), .sealed = true});
+    ASSERT_TRUE(large.wait_for_reader());
+    for (size_t i = 1; i < 50 && !HasFailure(); ++i) { // the event loop comes to look after the first one meanwhile
+        server.first().message({.code = 10, .data_length = 4, .data = "text"});
+        EXPECT_EQ(audience.wait_for(i).size(), i);
+    }
+    const auto canceling = std::async(std::launch::async, [&] { nb_cancel(&call.ticket); });
+    EXPECT_EQ(canceling.wait_for(10s), std::future_status::ready);
+    large.unlock();
+    EXPECT_EQ(call.result(), call_canceled);
+    EXPECT_EQ(client.ask("the next secret", "echo", true), "the next secret");
 }
 
 // ---- Local pipes
