@@ -120,9 +120,9 @@ public:
     /// Delivers every job, and an event without one as the end. A list that breaks off has no end, and gives the
     /// reason; with its connection it comes back.
     TanvoroResult deliver() {
-        TanvoroResult result;
-        do result = read();
-        while (result == TANVORO_RESULT_CONNECTION_FAILED && reconnects(server_) && !nb_is_canceled(nullptr));
+        TanvoroResult result = read();
+        while (result == TANVORO_RESULT_CONNECTION_FAILED && reconnects(server_) && !nb_is_canceled(nullptr))
+            result = read();
         if (nb_is_canceled(nullptr)) return TANVORO_RESULT_CANCELED;
         const bool refused = delivered_.empty() && !is_unanswered(result); // which leaves the events to follow
         if (result != TANVORO_RESULT_OK && !refused) return result;
@@ -138,7 +138,7 @@ private:
         JobSession session(server_);
         TanvoroResult result = session ? read_pages(session.get()) : session.result();
         // Nobody knows whether the lock has outlasted the connection: jobs may have moved to pages that were read.
-        if (result == TANVORO_RESULT_OK && !connection.stands()) result = TANVORO_RESULT_CONNECTION_FAILED;
+        if (!connection.stands()) result = TANVORO_RESULT_CONNECTION_FAILED;
         if (result == TANVORO_RESULT_CONNECTION_FAILED) wait_for_connection(server_); // on which the session ends
         return result;
     }
@@ -203,8 +203,10 @@ bool replace_job(const Callback &program, const TanvoroJobEvent &change) {
     program(&event);
 
     Returned<TanvoroAttributes> attributes;
-    JobSession session(change.server_handle);
-    if (fetched(session.result())) fetched(JOBM_getJobAttributes(session.get(), id, &attributes.value, nullptr));
+    read_about_event(change.server_handle, [&] {
+        JobSession session(change.server_handle);
+        return session ? JOBM_getJobAttributes(session.get(), id, &attributes.value, nullptr) : session.result();
+    });
     event.event_type = TANVORO_JOBEVENTTYPE_NEW_JOB;
     event.job_id = const_cast<char *>(id);
     event.attributes = attributes.value;
