@@ -46,6 +46,7 @@ static TanvoroResult follow_queue(TanvoroServerHandle *server) {
     NB_zero(&ticket);
     result = JOBM_getEvents(&session, 1, print_event, &ticket);
     if (result == TANVORO_RESULT_OK) {
+        NB_waitForProgress(&ticket, 0, 1); /* until the jobs that there are have been printed */
         result = wait_for_enter(server);
         NB_cancel_block_destroy(&ticket);
     }

@@ -43,9 +43,10 @@ def expect(program, text):
     raise AssertionError(f"{program.args} has not said '{text}' but:\n{said}")
 
 
-def expect_end(program, status):
-    program.communicate()  # closes its input, which is like Enter
+def expect_end(program, status, text=""):
+    said, _ = program.communicate()  # closes its input, which is like Enter
     assert program.returncode == status, f"{program.args} has ended with {program.returncode}"
+    assert text in said, f"{program.args} has not said '{text}' but:\n{said}"
 
 
 def run(status, text, name, *arguments):
@@ -75,6 +76,7 @@ def test(folder):
     assert files == {*runs, *follows}, f"the examples are {files}"
 
     server = start_server()
+    expect_end(start_example("live_queue", address), 0, "-- and now --")
     followers = {name: start_example(name, address) for name in follows}
     for name, (text, _) in follows.items():
         expect(followers[name], text)

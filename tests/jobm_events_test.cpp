@@ -322,6 +322,40 @@ TEST_F(JobEventsTest, AListWithoutEndEndsWithTheSubscription) {
     EXPECT_EQ(follower.ticket.cancel(), TANVORO_RESULT_CANCELED);
 }
 
+TEST_F(JobEventsTest, AListOutlastsItsConnectionOrHasNoEnd) {
+    clock_set_speed(20);
+    for (int i = 0; i < 40; i++) jobs.add();
+    std::vector<std::string> listed;
+    const auto cut_after = [&](size_t count) {
+        return [&, count](const TanvoroJobEvent &event) {
+            if (event.event_type != TANVORO_JOBEVENTTYPE_INITIAL || !event.job_id) return;
+            listed.push_back(event.job_id);
+            if (listed.size() != count) return;
+            server.cut();
+            EXPECT_TRUE(eventually([&] { return !is_connected(event.server_handle); }));
+            jobs.perform(TANVORO_JOBACTION_DELETE, listed.front()); // so that the others move up
+        };
+    };
+    for (const size_t count : {16, 39}) {
+        listed.clear();
+        LastingConnection connection(server);
+        Session own(connection, JOBM_openSession, JOBM_closeSession);
+        JobFollower follower(own, true, cut_after(count));
+        EXPECT_TRUE(follower.wait([&] { return follower.listed; }));
+        follower.end();
+        std::vector<std::string> expected = {listed.front()};
+        for (const JobPointer &job : jobs.all()) expected.push_back(job->id);
+        EXPECT_EQ(listed, expected) << "each job once";
+    }
+    listed.clear();
+    Connection connection(server);
+    Session own(connection, JOBM_openSession, JOBM_closeSession);
+    JobFollower follower(own, true, cut_after(16));
+    EXPECT_EQ(follower.ticket.result(), TANVORO_RESULT_CONNECTION_FAILED);
+    EXPECT_FALSE(follower.listed);
+    clock_set_speed(1);
+}
+
 TEST_F(JobEventsTest, OnlyACancelEndsASubscription) {
     jobs.add();
     for (const char *procedure : {"JOBM_openSession", "JOBM_lockJobList", "JOBM_getJobListWithAttributes", ""}) {
@@ -336,15 +370,15 @@ TEST_F(JobEventsTest, OnlyACancelEndsASubscription) {
         EXPECT_EQ(NB_checkTicket(follower.ticket, nullptr, nullptr, &result), TANVORO_RESULT_OK);
         EXPECT_EQ(result, TANVORO_RESULT_PENDING);
         EXPECT_EQ(follower.ticket.cancel(), TANVORO_RESULT_CANCELED) << procedure;
-        EXPECT_TRUE(follower.listed);
+        EXPECT_EQ(follower.listed, !*procedure) << "only a whole list has an end";
         server.release();
     }
     for (int i = 0; i < 30; i++) jobs.add();
     {
         JobFollower canceled(session, true, [&](const TanvoroJobEvent &) { NB_cancel(canceled.ticket); });
         EXPECT_EQ(NB_block(canceled.ticket), TANVORO_RESULT_OK);
-        EXPECT_LT(canceled.types.size(), 32u) << "the page under way, and the end of the list";
-        EXPECT_TRUE(canceled.listed);
+        EXPECT_LT(canceled.types.size(), 31u) << "the page under way";
+        EXPECT_FALSE(canceled.listed);
     }
     JobFollower follower(session, true);
     follower.wait_until_ready();

@@ -114,7 +114,7 @@ TEST_F(JobsTest, NothingFromTheServerOverrunsTheProgram) {
     {
         JobFollower follower(session, true);
         EXPECT_TRUE(follower.wait([&] { return follower.listed; }));
-        EXPECT_EQ(follower.types.size(), 7 * 16 + 1u);
+        EXPECT_EQ(follower.types.size(), 2u) << "each job once, and the end";
     }
     server.answer("JOBM_duplicateJob", {.serve = outputs("new_job_id", std::string(64, 'x'))});
     char id[TANVORO_JOB_ID_MAX] = "?";

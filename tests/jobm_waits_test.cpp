@@ -159,6 +159,7 @@ TEST_F(JobWaitsTest, NewsFromBeforeAnActionIsNoOutcome) {
     jobs.change(job, {{"has been canceled?", "yes"}});
     server.answer("JOBM_performAction", {.serve = [&](Call &) {
                       server.broadcast(change(copy.id.c_str(), "original job ID", job)); // a server can be late too
+                      server.broadcast(change(job.c_str(), "has been canceled?", "yes"));
                       jobs.perform(TANVORO_JOBACTION_RIP, job);
                       return 0;
                   }});
@@ -192,6 +193,12 @@ TEST_F(JobWaitsTest, ACopyThatSomebodyElseMakesAtTheSameMomentIsNotTaken) {
     server.answer("JOBM_duplicateJob", {.unknown = true}); // so the events tell
     const Found another = act_and_find(TANVORO_JOBACTION_DUPLICATE, job);
     EXPECT_EQ(another, (Found{TANVORO_RESULT_OK, jobs.all().back()->id}));
+}
+
+TEST_F(JobWaitsTest, AJobCanFailAsItDidBefore) {
+    const std::string job = jobs.add({{"pdl error", "bad"}});
+    answer_actions({change(job.c_str(), "pdl error", "bad")});
+    EXPECT_EQ(rip(job), (Found{TANVORO_RESULT_OK, ""}));
 }
 
 // ---- Recalls

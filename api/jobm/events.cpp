@@ -15,9 +15,12 @@
 // gate opens once and for all, whatever becomes of the list; beyond it nothing is shared and nothing locked. Both
 // threads may make calls on the connection at any time, because neither of them is the one that reads the replies.
 #include "api/jobm/messages.h"
+#include "api/shared/answers.h"
 #include "api/shared/inner_session.h"
 #include "api/shared/memory.h"
+#include "api/shared/pause.h"
 #include "api/shared/text.h"
+#include "api/shared/transfer.h"
 #include "bodies/jobm.h"
 #include "platform/attribute_list.h"
 #include "platform/trace.h"
@@ -25,6 +28,8 @@
 #include <array>
 #include <latch>
 #include <optional>
+#include <string>
+#include <unordered_set>
 
 namespace tanvoro {
 
@@ -95,32 +100,6 @@ private:
 
 // ---- The job list
 
-constexpr int32_t page_size = 16;
-
-void deliver(const Callback &program, TanvoroServerHandle *server, char *id, TanvoroAttributes *attributes) {
-    TanvoroJobEvent event{};
-    event.event_type = TANVORO_JOBEVENTTYPE_INITIAL;
-    event.job_id = id;
-    event.attributes = attributes;
-    event.server_handle = server;
-    find_device(attributes, event.device_index);
-    program(&event);
-}
-
-/// Delivers a few jobs of the list and gives their number, 0 when there are no more or the server does not tell.
-int32_t deliver_page(const Callback &program, TanvoroSessionHandle *session, int32_t skip) {
-    std::array<char[TANVORO_JOB_ID_MAX], page_size> ids{};
-    std::array<char *, page_size> places;
-    std::ranges::copy(ids, places.begin());
-    int32_t count = page_size;
-    RecordList<TanvoroAttributes> jobs(count);
-    const TanvoroResult result =
-        JOBM_getJobListWithAttributes(session, skip, page_size, places.data(), &jobs.records, &count, nullptr);
-    if (!fetched(result) || !jobs.records) return 0;
-    for (int32_t i = 0; i < count; i++) deliver(program, session->server_handle, places[i], jobs.records[i]);
-    return count;
-}
-
 /// Keeps the list as it is, so that jobs which come and go meanwhile do not shift its pages.
 class ListLock {
 public:
@@ -133,17 +112,78 @@ private:
     TanvoroSessionHandle *session_;
 };
 
-/// Delivers every job, and an event without one as the end.
-void deliver_list(const Callback &program, TanvoroServerHandle *server) {
-    if (JobSession session(server); fetched(session.result())) {
-        const ListLock lock(session.get());
-        int32_t jobs = 0, delivered = 0, page = 1;
-        if (!fetched(JOBM_getNumJobs(session.get(), &jobs, nullptr))) jobs = 0;
-        for (; page > 0 && delivered < jobs && !nb_is_canceled(nullptr); delivered += page)
-            page = deliver_page(program, session.get(), delivered);
+/// The jobs that there are when a subscription begins.
+class JobList {
+public:
+    JobList(const Callback &program, TanvoroServerHandle *server) noexcept : program_(program), server_(server) {}
+
+    /// Delivers every job, and an event without one as the end. A list that breaks off has no end, and gives the
+    /// reason; with its connection it comes back.
+    TanvoroResult deliver() {
+        TanvoroResult result = read();
+        while (result == TANVORO_RESULT_CONNECTION_FAILED && reconnects(server_) && !nb_is_canceled(nullptr))
+            result = read();
+        if (nb_is_canceled(nullptr)) return TANVORO_RESULT_CANCELED;
+        const bool refused = delivered_.empty() && !is_unanswered(result); // which leaves the events to follow
+        if (result != TANVORO_RESULT_OK && !refused) return result;
+        deliver(nullptr, nullptr);
+        return TANVORO_RESULT_OK;
     }
-    deliver(program, server, nullptr, nullptr);
-}
+
+private:
+    static constexpr int32_t page_size = 16;
+
+    TanvoroResult read() {
+        const FirstConnection connection(server_);
+        JobSession session(server_);
+        TanvoroResult result = session ? read_pages(session.get()) : session.result();
+        // Nobody knows whether the lock has outlasted the connection: jobs may have moved to pages that were read.
+        if (!connection.stands()) result = TANVORO_RESULT_CONNECTION_FAILED;
+        if (result == TANVORO_RESULT_CONNECTION_FAILED) wait_for_connection(server_); // on which the session ends
+        return result;
+    }
+
+    TanvoroResult read_pages(TanvoroSessionHandle *session) {
+        const ListLock lock(session);
+        int32_t jobs = 0, page = 1;
+        TanvoroResult result = JOBM_getNumJobs(session, &jobs, nullptr);
+        for (int32_t skip = 0; result == TANVORO_RESULT_OK && page > 0 && skip < jobs; skip += page) {
+            if (nb_is_canceled(nullptr)) return TANVORO_RESULT_CANCELED;
+            result = read_page(session, skip, page);
+        }
+        return result;
+    }
+
+    /// Delivers a few jobs and gives their number: 0 when there are no more.
+    TanvoroResult read_page(TanvoroSessionHandle *session, int32_t skip, int32_t &count) {
+        std::array<char[TANVORO_JOB_ID_MAX], page_size> ids{};
+        std::array<char *, page_size> places;
+        std::ranges::copy(ids, places.begin());
+        count = page_size;
+        RecordList<TanvoroAttributes> jobs(count);
+        const TanvoroResult result =
+            JOBM_getJobListWithAttributes(session, skip, page_size, places.data(), &jobs.records, &count, nullptr);
+        if (result != TANVORO_RESULT_OK) return result;
+        if (!jobs.records) count = 0;
+        for (int32_t i = 0; i < count; i++)
+            if (delivered_.insert(places[i]).second) deliver(places[i], jobs.records[i]);
+        return result;
+    }
+
+    void deliver(char *id, TanvoroAttributes *attributes) const {
+        TanvoroJobEvent event{};
+        event.event_type = TANVORO_JOBEVENTTYPE_INITIAL;
+        event.job_id = id;
+        event.attributes = attributes;
+        event.server_handle = server_;
+        find_device(attributes, event.device_index);
+        program_(&event);
+    }
+
+    const Callback &program_;
+    TanvoroServerHandle *server_;
+    std::unordered_set<std::string> delivered_; // a list that begins anew goes on with the others
+};
 
 // ---- Live events
 
@@ -163,8 +203,10 @@ bool replace_job(const Callback &program, const TanvoroJobEvent &change) {
     program(&event);
 
     Returned<TanvoroAttributes> attributes;
-    JobSession session(change.server_handle);
-    if (fetched(session.result())) fetched(JOBM_getJobAttributes(session.get(), id, &attributes.value, nullptr));
+    read_about_event(change.server_handle, [&] {
+        JobSession session(change.server_handle);
+        return session ? JOBM_getJobAttributes(session.get(), id, &attributes.value, nullptr) : session.result();
+    });
     event.event_type = TANVORO_JOBEVENTTYPE_NEW_JOB;
     event.job_id = const_cast<char *>(id);
     event.attributes = attributes.value;
@@ -190,8 +232,10 @@ public:
         subscription.ask_for({message_new_job, change_, message_page_printed, message_rip_progress,
                               message_raster_progress, message_redirect_start, message_redirect_end,
                               message_page_committed, message_document_page});
-        if (with_list) deliver_list(program_, session_->server_handle);
+        const TanvoroResult listed =
+            with_list ? JobList(program_, session_->server_handle).deliver() : TANVORO_RESULT_OK;
         gate.reset();
+        if (listed != TANVORO_RESULT_OK) return listed;
         subscription.report_ready();
         const TanvoroResult result = subscription.wait_for_cancel();
         if (result != TANVORO_RESULT_OK)

@@ -34,6 +34,7 @@
 #include <algorithm>
 #include <array>
 #include <functional>
+#include <map>
 #include <set>
 #include <string>
 #include <utility>
@@ -47,7 +48,8 @@ class Watch {
 public:
     enum class Verdict {
         GoOn,
-        Gone, // the job: the outcome comes soon, or never
+        Gone,   // the job: the outcome comes soon, or never
+        Failed, // the same, because that may be old news
         Over,
     };
     /// Looks at a job event, on the connection's message thread.
@@ -71,9 +73,9 @@ public:
     }
 
     /// Returns when the watch is over or the caller's ticket is canceled. When another connection has taken the
-    /// place of the one on which the action went out, the events in between are lost. Once the job has gone, the
-    /// outcome has as long as a call on the connection: the server may be slow to tell of it, and others who follow
-    /// the connection's events may be slow to take theirs.
+    /// place of the one on which the action went out, the events in between are lost. Once the job has gone or
+    /// failed, the outcome has as long as a call on the connection: the server may be slow to tell of it, and
+    /// others who follow the connection's events may be slow to take theirs.
     TanvoroResult wait(TanvoroNBTicket *caller, const FirstConnection &connection) {
         constexpr int32_t moment = 1; // second
         constexpr int32_t usual_limit = 30;
@@ -84,7 +86,7 @@ public:
                 do_not_repeat(); // the action has been carried out
                 return TANVORO_RESULT_CONNECTION_FAILED;
             }
-            if (gone_ && left-- <= 0) return TANVORO_RESULT_JOB_NOT_FOUND;
+            if (last_word_ != TANVORO_RESULT_PENDING && left-- <= 0) return last_word_;
         }
         const TanvoroResult end = result_so_far();
         if (end == TANVORO_RESULT_PENDING) return TANVORO_RESULT_CANCELED;
@@ -103,10 +105,13 @@ private:
         Verdict verdict = Verdict::Over;
         try {
             verdict = self.look_(*event);
-        } catch (...) { // this event may have been the outcome
+        } catch (const LostEvent &event) { // which may have been the outcome
+            self.failure_ = event.reason;
+        } catch (...) {
             self.failure_ = result_of_exception();
         }
-        if (verdict == Verdict::Gone) self.gone_ = true;
+        if (verdict == Verdict::Gone) self.last_word_ = TANVORO_RESULT_JOB_NOT_FOUND;
+        if (verdict == Verdict::Failed) self.last_word_ = TANVORO_RESULT_OK;
         if (verdict == Verdict::Over) NB_cancel(&self.ticket_);
     }
 
@@ -115,7 +120,7 @@ private:
     TanvoroNBTicket ticket_ = {-1, nullptr};
     bool started_ = false;
     TanvoroResult failure_ = TANVORO_RESULT_OK; // belongs to the message thread until the watch has ended
-    std::atomic<bool> gone_{false};
+    std::atomic<TanvoroResult> last_word_{TANVORO_RESULT_PENDING}; // the result when nothing more comes
 };
 
 using Verdict = Watch::Verdict;
@@ -169,26 +174,28 @@ TanvoroResult find_jobs(TanvoroSessionHandle *session, const char *key, const ch
 
 bool has_no_pages(TanvoroSessionHandle *session, const char *job_id) {
     Returned<char> text;
-    const TanvoroResult result = JOBM_getJobAttribute(session, job_id, "num pages", &text.value, nullptr);
+    read_about_event(session->server_handle,
+                     [&] { return JOBM_getJobAttribute(session, job_id, "num pages", &text.value, nullptr); });
     int32_t pages = 0;
-    return fetched(result) && read_number(text.value, pages) && pages == 0;
+    return read_number(text.value, pages) && pages == 0;
 }
 
-/// Looks for the job that an action makes of another one, and for signs that there will be none. News of the jobs
-/// that were made of it earlier may still come.
+/// Looks for the job that an action makes of another one, and for signs that there will be none. News of what was
+/// so before the action may still come.
 class NewJob {
 public:
     /// `new_id` receives the id of the job when it is seen.
     NewJob(TanvoroSessionHandle *session, const char *job_id, std::string &new_id) noexcept
         : session_(session), job_id_(job_id), new_id_(new_id) {}
 
-    /// To be called before the action. A server that refuses to tell must tell its news in time.
-    TanvoroResult find_earlier() {
-        for (const char *key : origins) {
-            const TanvoroResult result = find_jobs(session_, key, job_id_, earlier_);
-            if (is_unanswered(result)) return result;
-        }
-        return TANVORO_RESULT_OK;
+    /// To be called before the action. A server that refuses to tell how things stand must tell its news in time.
+    TanvoroResult look_before() {
+        Returned<TanvoroAttributes> attributes;
+        TanvoroResult result = JOBM_getJobAttributes(session_, job_id_, &attributes.value, nullptr);
+        for (const char *key : origins)
+            if (!is_unanswered(result)) result = find_jobs(session_, key, job_id_, earlier_);
+        for (const Attribute &entry : entries(attributes.value)) is_news(entry);
+        return is_unanswered(result) ? result : TANVORO_RESULT_OK;
     }
 
     Verdict look(const TanvoroJobEvent &event) {
@@ -203,8 +210,9 @@ public:
             const auto is = [&](const char *key, const char *value) {
                 return entry.key == key && equal(entry.value, value);
             };
+            const bool news = is_news(entry);
             const bool failed = entry.key == "pdl error" && entry.value && *entry.value;
-            if (failed || is("has been canceled?", "yes")) return Verdict::Over;
+            if (failed || is("has been canceled?", "yes")) return news ? Verdict::Over : Verdict::Failed;
             if ((is("status", "done ripping") || is("status", "done printing")) && has_no_pages(session_, job_id_))
                 return found(event);
         }
@@ -214,6 +222,12 @@ public:
 private:
     static constexpr const char *origins[] = {"original job ID", "parent job ID"};
 
+    /// Whether the job has said something else of this attribute before.
+    bool is_news(const Attribute &entry) {
+        const std::string value = entry.value ? entry.value : "";
+        return std::exchange(last_[std::string(entry.key)], value) != value;
+    }
+
     Verdict found(const TanvoroJobEvent &event) {
         new_id_ = event.job_id;
         return Verdict::Over;
@@ -222,7 +236,8 @@ private:
     TanvoroSessionHandle *session_;
     const char *job_id_;
     std::string &new_id_;
-    Ids earlier_;
+    Ids earlier_;                             // the jobs that were made of it before
+    std::map<std::string, std::string> last_; // the values of its attributes
 };
 
 TanvoroResult perform(TanvoroSessionHandle *session, TanvoroJobAction action, const char *job_id) {
@@ -232,7 +247,7 @@ TanvoroResult perform(TanvoroSessionHandle *session, TanvoroJobAction action, co
 TanvoroResult act_and_watch(TanvoroSessionHandle *session, TanvoroJobAction action, const char *job_id,
                             std::string &new_id, TanvoroNBTicket *ticket) {
     NewJob job(session, job_id, new_id);
-    TanvoroResult result = job.find_earlier();
+    TanvoroResult result = job.look_before();
     if (result != TANVORO_RESULT_OK) return result;
     Watch watch(session, [&](const TanvoroJobEvent &event) { return job.look(event); });
     result = watch.start();
