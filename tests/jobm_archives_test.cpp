@@ -675,6 +675,26 @@ TEST_P(Faults, OfANewSource) {
     }
 }
 
+/// Nobody else could find it there.
+TEST_F(ArchivesTest, WhatTheServerHasMadeForACanceledCallIsNamed) {
+    const std::string job = peer.add_job("Menu", "source");
+    char *name = nullptr, *id = nullptr;
+    const auto cancel = [&](const char *procedure, const std::function<TanvoroResult(TanvoroNBTicket *)> &call) {
+        EXPECT_EQ(spoil(server, procedure, Fault::Canceled, call), TANVORO_RESULT_CANCELED) << procedure;
+    };
+    cancel("JOBM_prepareArchiveEx", [&](TanvoroNBTicket *ticket) {
+        return JOBM_archiveJob(session, job.c_str(), 1, 1, false, "/archive", &name, ticket);
+    });
+    EXPECT_EQ(peer.files.list("/archive"), Texts{taken(name)});
+    for (const bool to_client : {false, true}) {
+        const std::string folder = archive(job, to_client);
+        const char *procedure = to_client ? "JOBM_unarchiveFromPath" : "JOBM_unarchiveJob";
+        cancel(procedure,
+               [&](TanvoroNBTicket *ticket) { return JOBM_unarchiveJob(session, job.c_str(), &id, ticket); });
+        EXPECT_EQ(jobs.data(taken(id)), "source");
+    }
+}
+
 /// The server that gets the jobs, where programs look for one: at the usual port.
 ListenOptions usual_place(const std::string &net = "127.78.") {
     const int process = getpid();

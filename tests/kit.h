@@ -70,6 +70,7 @@ class ShortSleeps {
 public:
     ShortSleeps()
         : thread_([this] {
+              clock_set_speed(1); // sleeps that begin before the first of these changes are real
               while (!ended_) {
                   if (clock_sleepers() > 0) clock_advance(250ms);
                   std::this_thread::sleep_for(1ms);

@@ -72,11 +72,10 @@ TanvoroResult record_path(TanvoroSessionHandle *session, const char *job_id, con
                                 nullptr);
 }
 
-/// Brings a prepared archive into a folder of its own, whose name and path take the place of the server's. Nothing
-/// of the folder is left when that fails.
+/// Brings a prepared archive into a folder of its own, and gives its name and path. Nothing of the folder is left
+/// when that fails.
 TanvoroResult fetch_archive(TanvoroServerHandle *server, PreparedArchive &archive, std::string &path,
                             TanvoroNBTicket *caller) {
-    tanvoro_core_free(archive.name.release());
     ServerFiles files(server);
     if (!files.session()) return files.session().result();
     ArchiveFolder folder;
@@ -176,10 +175,11 @@ TanvoroResult trpc_blocking_JOBM_archiveJobEx(TanvoroSessionHandle *session, con
     const PreparedArchive::Wishes wishes = {save_thumbnail != 0, save_raster != 0, archive_to_client != 0,
                                             full_archive != 0};
     TanvoroResult result = archive.prepare(session, job_id, path, wishes, nbticket);
-    if (result != TANVORO_RESULT_OK) return result;
-    if (archive_to_client) result = fetch_archive(session->server_handle, archive, path, nbticket);
+    if (result == TANVORO_RESULT_OK && archive_to_client)
+        result = fetch_archive(session->server_handle, archive, path, nbticket);
     if (result == TANVORO_RESULT_CONNECTION_FAILED) return result; // nothing is there, and it may be tried again
-    // Whatever fails from here on, the program has the archive's name, and there shall be no second archive.
+    // Whatever fails from here on, the program has the archive's name, and there shall be no second archive. The
+    // server may also have made one before it heard of a cancel.
     if (archive_name) *archive_name = archive.name.release();
     do_not_repeat();
     if (result == TANVORO_RESULT_OK && full_archive)

@@ -10,12 +10,15 @@ namespace tanvoro {
 TanvoroResult PreparedArchive::prepare(TanvoroSessionHandle *session, const char *job_id, const std::string &path,
                                        const Wishes &wishes, TanvoroNBTicket *caller) {
     const float share = wishes.to_client ? 0 : 99; // of the former, the transfers are what takes its time
-    return run_inner_call(caller, {.share = share, .repeats = !wishes.to_client}, [&](TanvoroNBTicket *ticket) {
+    const StepProgress progress = {.share = share, .repeats = !wishes.to_client};
+    const TanvoroResult result = run_inner_call(caller, progress, [&](TanvoroNBTicket *ticket) {
         return trpc_physical_JOBM_prepareArchiveEx(
             session, job_id, wishes.thumbnail, wishes.raster, wishes.to_client, &server_names_.texts,
             &client_names_.texts, &count_, &title_.value, &user_.value, &notes1_.value, &notes2_.value,
             &notes3_.value, path.c_str(), &name.value, wishes.full, ticket);
     });
+    if (wishes.to_client) tanvoro_core_free(name.release()); // there is none yet
+    return result;
 }
 
 /// The server names files of this workstation: each must stay in its folder, and be another one.

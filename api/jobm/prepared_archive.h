@@ -19,7 +19,8 @@ public:
         bool full = false;
     };
 
-    /// Has the server prepare the archive; one that stays on the server is complete then.
+    /// Has the server prepare the archive; one that stays on the server is complete then, and has a name, perhaps
+    /// also when this was canceled.
     TanvoroResult prepare(TanvoroSessionHandle *session, const char *job_id, const std::string &path,
                           const Wishes &wishes, TanvoroNBTicket *caller);
     /// Fetches the files into the folder. The caller's ticket counts up to `share` percent.
@@ -31,7 +32,7 @@ public:
     bool has_files() const noexcept { return count_ > 0; }
     const char *title() const noexcept { return title_.value; }
 
-    Returned<char> name; // of the archive, as the server chose it
+    Returned<char> name; // of an archive that is there
 
 private:
     bool has_safe_names() const;
