@@ -95,25 +95,37 @@ void Options::set(std::string_view name, const std::string &value) {
     }
 }
 
+/// A document in PostScript whose pages bear its title.
+std::string document(const std::string &title, int pages) {
+    std::string text = "%!PS\n/Helvetica findfont 24 scalefont setfont\n";
+    for (int page = 1; page <= pages; ++page)
+        text += "72 720 moveto (" + title + ", page " + std::to_string(page) + ") show showpage\n";
+    return text;
+}
+
 /// Puts jobs with the usual attributes into the queue.
 void add_jobs(Jobs &jobs, int number) {
     const char *titles[] = {"Annual report", "Menu", "Invitation", "Price list", "Manual", "Poster", "Newsletter"};
     const char *users[] = {"anna", "boris", "chen", "dora"};
     for (int i = 0; i < number; ++i) {
-        jobs.add({{"title", titles[i % std::size(titles)]},
+        const char *title = titles[i % std::size(titles)];
+        const int pages = 1 + i % 24;
+        const std::string data = document(title, pages);
+        jobs.add({{"title", title},
                   {"username", users[i % std::size(users)]},
-                  {"num pages", std::to_string(1 + i % 24)},
+                  {"num pages", std::to_string(pages)},
                   {"num copies", std::to_string(1 + i % 5)},
-                  {"pdl", i % 2 ? "pdf" : "postscript"},
+                  {"pdl", "postscript"},
                   {"media", "plain"},
                   {"duplex", i % 3 ? "Yes" : "No"},
-                  {"size", std::to_string(10000 + i)},
+                  {"size", std::to_string(data.size())},
                   {"source", "network"},
                   {"color", i % 4 ? "yes" : "no"},
                   {"notes1", ""},
                   {"notes2", ""},
                   {"notes3", ""},
-                  {"print type", "normal"}});
+                  {"print type", "normal"}},
+                 data);
     }
 }
 
@@ -134,7 +146,9 @@ void run(const Options &options) {
     server.refuse_unserved();
     Jobs &jobs = server.add<Jobs>();
     Files &files = server.add<Files>();
-    server.add<ServerStatus>(server.add<Attributes>(), jobs);
+    Attributes &attributes = server.add<Attributes>();
+    attributes.check_jobs(jobs);
+    server.add<ServerStatus>(attributes, jobs);
     server.add<StringTables>();
     server.add<Devices>(jobs).report(0, TANVORO_EVENT_DEVICE_STATUS_MESSAGE, "Ready");
     server.add<Configuration>(files);
