@@ -37,7 +37,7 @@ constexpr char usage[] =
     "  --certificate FILE     listens for TLS alone, with this certificate chain and\n"
     "  --key FILE             its key\n"
     "  --jobs NUMBER          begins with so many jobs\n"
-    "  --probe-port PORT      answers programs that look for servers; they use 9906\n"
+    "  --probe-port PORT      answers programs that look for servers; they use 9906, the default with --port 8021\n"
     "  --snmp-port PORT       the same for those that ask by SNMP; they use 161\n"
     "  --prepared PROCEDURE   keeps the procedure's first reply and sends it for every call\n";
 
@@ -129,6 +129,27 @@ void add_jobs(Jobs &jobs, int number) {
     }
 }
 
+/// Answers programs that look for servers, if told to or at the usual port.
+void serve_searches(Server &server, const Devices &devices, const Options &options) {
+    constexpr int usual_port = 8021;
+    DiscoveryOptions discovery = options.discovery;
+    const bool told = discovery.probe_port || discovery.snmp_port;
+    if (!told && options.listen.port != usual_port) return;
+    if (!told) discovery.probe_port = discovery_settings().probe_port;
+    discovery.addresses = {options.listen.address};
+    discovery.devices = {devices[0].name};
+    if (options.listen.address == "127.0.0.1") {
+        discovery.addresses.push_back("255.255.255.255"); // where those ask who look everywhere
+        discovery.only_here = true;                       // for nobody else can connect
+    }
+    try {
+        server.add<Discovery>(std::move(discovery));
+    } catch (const std::runtime_error &error) {
+        if (told) throw;
+        std::fprintf(stderr, "Programs that look for servers do not find this one: %s\n", error.what());
+    }
+}
+
 void run(const Options &options) {
     // Blocked before the server's threads start, so that they leave the signals to sigwait().
     sigset_t signals;
@@ -150,15 +171,12 @@ void run(const Options &options) {
     attributes.check_jobs(jobs);
     server.add<ServerStatus>(attributes, jobs);
     server.add<StringTables>();
-    server.add<Devices>(jobs).report(0, TANVORO_EVENT_DEVICE_STATUS_MESSAGE, "Ready");
+    Devices &devices = server.add<Devices>(jobs);
+    devices.report(0, TANVORO_EVENT_DEVICE_STATUS_MESSAGE, "Ready");
     server.add<Configuration>(files);
     server.add<PrintData>(jobs, files);
     server.add<Fonts>(files, jobs);
-    if (options.discovery.probe_port || options.discovery.snmp_port) {
-        DiscoveryOptions discovery = options.discovery;
-        discovery.addresses = {options.listen.address};
-        server.add<Discovery>(std::move(discovery));
-    }
+    serve_searches(server, devices, options);
     server.add<JobOrder>(jobs);
     server.add<JobLocks>(jobs);
     server.add<JobGroups>(jobs);
