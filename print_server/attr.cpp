@@ -541,6 +541,17 @@ void Attributes::add(int32_t device, AttributeConstraint constraint) {
     devices_.at(device).constraints.push_back(std::move(constraint));
 }
 
+void Attributes::check_jobs(const Jobs &jobs) {
+    server_.serve("JOBM_checkConstraint", [&](Call &call) -> int32_t {
+        const JobPointer job = jobs.find(call.text("job_id"));
+        const auto device = devices_.find(std::atoi((*job)["device index"].c_str()));
+        if (device == devices_.end()) return TANVORO_RESULT_BAD_DEVICE_INDEX;
+        Settings settings;
+        for (const auto &[key, attribute] : job->attributes) settings[key] = attribute.value.value_or("");
+        return check_setting(device->second, call, settings);
+    });
+}
+
 std::string Attributes::default_of(int32_t device, const std::string &key) {
     return find_key(devices_.at(device), key).default_value;
 }

@@ -2,7 +2,7 @@
 // clients that follow its events hear of every change.
 #pragma once
 
-#include "print_server/server.h"
+#include "print_server/jobm.h"
 #include "tables/attr.h"
 
 namespace tanvoro {
@@ -52,6 +52,8 @@ public:
     void add(int32_t device, AttributeConstraint constraint);
     /// Throws Refusal when there is no such key.
     std::string default_of(int32_t device, const std::string &key);
+    /// Answers clients that ask whether a new setting suits the others of a job, by the same constraints.
+    void check_jobs(const Jobs &jobs);
     /// Calls a store after every call that may have changed something, as handlers run.
     void listen(std::function<void()> listener);
 

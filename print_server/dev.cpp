@@ -61,6 +61,10 @@ Devices::Devices(Server &server, Jobs &jobs) : server_(server), jobs_(jobs) {
     serve_pages();
     serve_alignment();
     jobs.listen([this](JobNews news, const JobPointer &job) { report_printing(news, *job); });
+    jobs.print_when([this](const Job &job) {
+        const Device *device = printer_of(job);
+        return !device || !device->paused;
+    });
 }
 
 void Devices::add(Device device) {
@@ -78,6 +82,11 @@ Device &Devices::find(int64_t index) {
     return devices_[static_cast<size_t>(index)];
 }
 
+const Device *Devices::printer_of(const Job &job) const {
+    const int32_t index = std::atoi(job["device index"].c_str());
+    return index < 0 || index >= std::ssize(devices_) ? nullptr : &devices_[static_cast<size_t>(index)];
+}
+
 void Devices::report(int32_t device, TanvoroDeviceEventID event, const std::string &text) {
     const auto lock = server_.lock();
     take_back(device, event);
@@ -92,11 +101,11 @@ void Devices::take_back(int32_t device, TanvoroDeviceEventID event) {
 
 /// A device reports that it prints for as long as it has a job to print.
 void Devices::report_printing(JobNews news, const Job &job) {
-    const std::string index = job["device index"];
-    const int32_t device = std::atoi(index.c_str());
-    if (device < 0 || device >= std::ssize(devices_)) return;
+    const Device *printer = printer_of(job);
+    if (!printer) return;
+    const auto device = static_cast<int32_t>(printer - devices_.data());
     const auto prints = [&](const Job &other) {
-        return other["is printing?"] == "yes" && other["device index"] == index;
+        return other["is printing?"] == "yes" && printer_of(other) == printer;
     };
     if (news != JobNews::Deleted && prints(job))
         report(device, TANVORO_EVENT_DEVICE_PRINTING, job["title"]);
@@ -161,7 +170,10 @@ void Devices::check_user(const Call &call) const {
 
 void Devices::serve_engine() {
     server_.serve("DEV_pause", [this](Call &call) { of(call).paused = true; });
-    server_.serve("DEV_resume", [this](Call &call) { of(call).paused = false; });
+    server_.serve("DEV_resume", [this](Call &call) {
+        of(call).paused = false;
+        jobs_.resume_printing();
+    });
     server_.serve("DEV_setSamplePrint", [this](Call &call) { of(call).sample_print = call.number("flag") != 0; });
     server_.serve("DEV_diagnostic", [this](Call &call) {
         check_user(call);

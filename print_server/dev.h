@@ -42,6 +42,8 @@ public:
 private:
     Device &find(int64_t index);
     Device &of(const Call &call) { return find(call.number("device_index")); }
+    /// The device that prints a job; NULL when there is none.
+    const Device *printer_of(const Job &job) const;
     void check_user(const Call &call) const;
     void report_printing(JobNews news, const Job &job);
 

@@ -1,5 +1,7 @@
 #include "print_server/discov.h"
 
+#include "platform/system.h"
+
 #include <algorithm>
 #include <arpa/inet.h>
 #include <stdexcept>
@@ -36,7 +38,8 @@ Discovery::~Discovery() {
 uint16_t Discovery::listen(std::vector<DatagramSocket> &sockets, uint16_t port) const {
     for (const std::string &address : options_.addresses) {
         in_addr number{};
-        inet_pton(AF_INET, address.c_str(), &number);
+        if (inet_pton(AF_INET, address.c_str(), &number) != 1)
+            throw std::runtime_error(address + " is no IPv4 address");
         const bool broadcasts = true; // the address may be one at which many hear
         const DatagramSocket &socket = sockets.emplace_back(Peer{ntohl(number.s_addr), port}, broadcasts);
         if (!socket) throw std::runtime_error("cannot listen for datagrams at port " + std::to_string(port));
@@ -62,7 +65,7 @@ void Discovery::serve() {
         wait_for_datagrams(sockets_, never);
         const auto lock = server_.lock();
         for (size_t i = 0; i < sockets_.size(); ++i) {
-            if (!sockets_[i].receive(datagram, from)) continue;
+            if (!sockets_[i].receive(datagram, from) || !is_for(from)) continue;
             if (i >= probe_sockets_) {
                 ++requests_;
                 const std::optional<SnmpMessage> question = read_snmp(datagram);
@@ -74,6 +77,12 @@ void Discovery::serve() {
             }
         }
     }
+}
+
+bool Discovery::is_for(const Peer &client) const {
+    constexpr uint32_t loopback = 127;
+    return !options_.only_here || client.address >> 24 == loopback ||
+           std::ranges::count(host_addresses(), address_text(client.address));
 }
 
 Datagram Discovery::answer_probe() const {

@@ -18,11 +18,12 @@ struct DiscoveryOptions {
     // 0 picks a free port, and none leaves that kind of question unanswered (not both).
     std::optional<uint16_t> probe_port = 0;
     std::optional<uint16_t> snmp_port = 0;
+    bool only_here = false; // answers no other computer
 };
 
 class Discovery {
 public:
-    /// Throws std::runtime_error when a port is not free.
+    /// Throws std::runtime_error when a port is not free or an address none of IPv4.
     Discovery(Server &server, DiscoveryOptions options = {});
     ~Discovery();
 
@@ -37,6 +38,7 @@ public:
 private:
     uint16_t listen(std::vector<DatagramSocket> &sockets, uint16_t port) const;
     void serve();
+    bool is_for(const Peer &client) const;
     Datagram answer_probe() const;
     std::optional<SnmpMessage> answer(const SnmpMessage &question) const;
 

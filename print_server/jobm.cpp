@@ -306,8 +306,8 @@ void Jobs::remove(std::string id) {
     tell(JobNews::Deleted, removed.mapped().job);
 }
 
-std::string Jobs::add(JobAttributes attributes) {
-    return enter(std::move(attributes), done_spooling);
+std::string Jobs::add(JobAttributes attributes, std::string data) {
+    return enter(std::move(attributes), done_spooling, std::move(data));
 }
 
 std::string Jobs::begin(JobAttributes attributes) {
@@ -376,6 +376,7 @@ void Jobs::change(Entry &entry, const JobAttributes &changes) {
 /// Sends a job on its way, whatever it was doing.
 void Jobs::send(Entry &entry, std::vector<const char *> way) {
     entry.way = std::move(way);
+    entry.halted = false;
     ++entry.turns;
     advance(entry.job->id);
 }
@@ -390,9 +391,27 @@ void Jobs::advance(std::string id) {
     if (!entry.way.empty())
         server_.after(pace_, [this, id, turns = entry.turns] {
             const auto found = entries_.find(id);
-            if (found != entries_.end() && found->second.turns == turns) advance(id);
+            if (found != entries_.end() && found->second.turns == turns) leave_state(found->second);
         });
     change(entry, status_attributes(status));
+}
+
+void Jobs::leave_state(Entry &entry) {
+    entry.halted = is_one_of((*entry.job)["status"], {waiting_to_print, printing}) && !may_print_(*entry.job);
+    if (!entry.halted) advance(entry.job->id);
+}
+
+void Jobs::print_when(std::function<bool(const Job &job)> allowed) {
+    const auto lock = server_.lock();
+    may_print_ = std::move(allowed);
+}
+
+void Jobs::resume_printing() {
+    const auto lock = server_.lock();
+    for (const JobPointer &job : all()) {
+        const auto found = entries_.find(job->id); // what others hear of one job can delete another
+        if (found != entries_.end() && found->second.halted) leave_state(found->second);
+    }
 }
 
 std::string Jobs::perform(TanvoroJobAction action, const std::string &id) {

@@ -55,7 +55,7 @@ public:
     // For other stores and for tests. Where a client would get a result that is no success, Refusal is thrown.
 
     /// Adds a job whose data is there already, and gives its id.
-    std::string add(JobAttributes attributes = {});
+    std::string add(JobAttributes attributes = {}, std::string data = {});
     JobPointer find(const std::string &id) const;
     void change(const std::string &id, const JobAttributes &changes);
     /// Gives the id of the job on which the action works: some make a new one, whose attribute "original job ID"
@@ -76,6 +76,10 @@ public:
     void end(const std::string &id);
     std::string data(const std::string &id) const;
 
+    /// Jobs for which this says no wait before they print, and while they do, until resume_printing() is called.
+    void print_when(std::function<bool(const Job &job)> allowed);
+    void resume_printing();
+
     /// Whether ripping a job makes a new one of it, as at first, or leaves it the same.
     void rip_into_new_jobs(bool on);
 
@@ -86,6 +90,7 @@ private:
         std::string data = {};
         std::vector<const char *> way = {}; // the states before it, the next one last
         int turns = 0;                      // how often it was sent another way
+        bool halted = false;                // its time in a state is over, but it may not print
     };
 
     Entry &entry(const std::string &id);
@@ -95,6 +100,7 @@ private:
     void change(Entry &entry, const JobAttributes &changes);
     void send(Entry &entry, std::vector<const char *> way);
     void advance(std::string id);
+    void leave_state(Entry &entry);
     void remove(std::string id);
     const std::vector<JobPointer> &seen_by(const Call &call) const;
     std::vector<JobPointer>::iterator place_of(const std::string &id);
@@ -108,6 +114,7 @@ private:
     const Milliseconds pace_;
     std::list<Listener> listeners_;
     std::list<std::function<void(int32_t session)>> end_listeners_;
+    std::function<bool(const Job &job)> may_print_ = [](const Job &) { return true; };
     bool rips_into_new_jobs_ = true;
     std::map<std::string, Entry> entries_;
     std::vector<JobPointer>

@@ -18,10 +18,6 @@ std::string kept_image(const std::string &id) {
     return job_folder(id) + "/first.jpg";
 }
 
-bool has_raster(const Job &job) {
-    return job["has disk raster?"] == "yes";
-}
-
 /// A blank page as a JPG image: one shade of grey, white, and blocks that say "like the one before" in two bits.
 std::string blank_page(int64_t height, int64_t width) {
     const auto text = [](std::initializer_list<int64_t> bytes) { return std::string(bytes.begin(), bytes.end()); };
@@ -120,7 +116,6 @@ void JobPages::serve_previews() {
             const int64_t page = call.number("page_number");
             if (call.number("format") != TANVORO_IMAGE_FORMAT_JPG) return TANVORO_RESULT_ACTION_NOT_SUPPORTED;
             if (page < 1 || page > pages(id)) return TANVORO_RESULT_BAD_PARAM;
-            if (!has_raster(*jobs_.find(id))) return TANVORO_RESULT_FILE_NOT_FOUND;
             const auto [height, width] = image_size(call);
             call.set("remote_path", make_preview(id, page, height, width));
             return TANVORO_RESULT_OK;

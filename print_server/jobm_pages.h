@@ -1,6 +1,5 @@
 // The pages of jobs: their number, previews and preflight results. The server does not know what is on a page, so
-// previews show blank ones. It makes them as JPG files, of jobs that have been ripped, and keeps that of the first
-// page when it has ripped a job.
+// previews show blank ones. It makes them as JPG files, and keeps that of the first page when it has ripped a job.
 #pragma once
 
 #include "print_server/ft.h"

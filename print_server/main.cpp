@@ -37,7 +37,7 @@ constexpr char usage[] =
     "  --certificate FILE     listens for TLS alone, with this certificate chain and\n"
     "  --key FILE             its key\n"
     "  --jobs NUMBER          begins with so many jobs\n"
-    "  --probe-port PORT      answers programs that look for servers; they use 9906\n"
+    "  --probe-port PORT      answers programs that look for servers; they use 9906, the default with --port 8021\n"
     "  --snmp-port PORT       the same for those that ask by SNMP; they use 161\n"
     "  --prepared PROCEDURE   keeps the procedure's first reply and sends it for every call\n";
 
@@ -95,25 +95,58 @@ void Options::set(std::string_view name, const std::string &value) {
     }
 }
 
+/// A document in PostScript whose pages bear its title.
+std::string document(const std::string &title, int pages) {
+    std::string text = "%!PS\n/Helvetica findfont 24 scalefont setfont\n";
+    for (int page = 1; page <= pages; ++page)
+        text += "72 720 moveto (" + title + ", page " + std::to_string(page) + ") show showpage\n";
+    return text;
+}
+
 /// Puts jobs with the usual attributes into the queue.
 void add_jobs(Jobs &jobs, int number) {
     const char *titles[] = {"Annual report", "Menu", "Invitation", "Price list", "Manual", "Poster", "Newsletter"};
     const char *users[] = {"anna", "boris", "chen", "dora"};
     for (int i = 0; i < number; ++i) {
-        jobs.add({{"title", titles[i % std::size(titles)]},
+        const char *title = titles[i % std::size(titles)];
+        const int pages = 1 + i % 24;
+        const std::string data = document(title, pages);
+        jobs.add({{"title", title},
                   {"username", users[i % std::size(users)]},
-                  {"num pages", std::to_string(1 + i % 24)},
+                  {"num pages", std::to_string(pages)},
                   {"num copies", std::to_string(1 + i % 5)},
-                  {"pdl", i % 2 ? "pdf" : "postscript"},
+                  {"pdl", "postscript"},
                   {"media", "plain"},
                   {"duplex", i % 3 ? "Yes" : "No"},
-                  {"size", std::to_string(10000 + i)},
+                  {"size", std::to_string(data.size())},
                   {"source", "network"},
                   {"color", i % 4 ? "yes" : "no"},
                   {"notes1", ""},
                   {"notes2", ""},
                   {"notes3", ""},
-                  {"print type", "normal"}});
+                  {"print type", "normal"}},
+                 data);
+    }
+}
+
+/// Answers programs that look for servers, if told to or at the usual port.
+void serve_searches(Server &server, const Devices &devices, const Options &options) {
+    constexpr int usual_port = 8021;
+    DiscoveryOptions discovery = options.discovery;
+    const bool told = discovery.probe_port || discovery.snmp_port;
+    if (!told && options.listen.port != usual_port) return;
+    if (!told) discovery.probe_port = discovery_settings().probe_port;
+    discovery.addresses = {options.listen.address};
+    discovery.devices = {devices[0].name};
+    if (options.listen.address == "127.0.0.1") {
+        discovery.addresses.push_back("255.255.255.255"); // where those ask who look everywhere
+        discovery.only_here = true;                       // for nobody else can connect
+    }
+    try {
+        server.add<Discovery>(std::move(discovery));
+    } catch (const std::runtime_error &error) {
+        if (told) throw;
+        std::fprintf(stderr, "Programs that look for servers do not find this one: %s\n", error.what());
     }
 }
 
@@ -134,17 +167,16 @@ void run(const Options &options) {
     server.refuse_unserved();
     Jobs &jobs = server.add<Jobs>();
     Files &files = server.add<Files>();
-    server.add<ServerStatus>(server.add<Attributes>(), jobs);
+    Attributes &attributes = server.add<Attributes>();
+    attributes.check_jobs(jobs);
+    server.add<ServerStatus>(attributes, jobs);
     server.add<StringTables>();
-    server.add<Devices>(jobs).report(0, TANVORO_EVENT_DEVICE_STATUS_MESSAGE, "Ready");
+    Devices &devices = server.add<Devices>(jobs);
+    devices.report(0, TANVORO_EVENT_DEVICE_STATUS_MESSAGE, "Ready");
     server.add<Configuration>(files);
     server.add<PrintData>(jobs, files);
     server.add<Fonts>(files, jobs);
-    if (options.discovery.probe_port || options.discovery.snmp_port) {
-        DiscoveryOptions discovery = options.discovery;
-        discovery.addresses = {options.listen.address};
-        server.add<Discovery>(std::move(discovery));
-    }
+    serve_searches(server, devices, options);
     server.add<JobOrder>(jobs);
     server.add<JobLocks>(jobs);
     server.add<JobGroups>(jobs);

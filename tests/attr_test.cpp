@@ -462,6 +462,17 @@ TEST_F(AttributesTest, ConstraintsNameConflictsAndSolutions) {
               TANVORO_RESULT_OK);
     EXPECT_EQ(key, nullptr);
 
+    Jobs &jobs = server.add<Jobs>();
+    attributes.check_jobs(jobs);
+    Session job_session(connection, JOBM_openSession, JOBM_closeSession);
+    const std::string job = jobs.add({{"media", "transparency"}});
+    Texts other_values;
+    EXPECT_EQ(JOBM_checkConstraint(job_session, job.c_str(), "duplex", "Yes", &key, &value, &other_values.texts,
+                                   &other_values.count, nullptr),
+              TANVORO_RESULT_OK);
+    EXPECT_EQ(taken(key) + "=" + taken(value), "media=transparency");
+    EXPECT_EQ(other_values.all(), (Words{"No"}));
+
     TanvoroAttrKeyConstraint **constraints = nullptr;
     int32_t count = 0;
     EXPECT_EQ(ATTR_getKeyConstraints(session, 0, "duplex", &constraints, &count, nullptr), TANVORO_RESULT_OK);

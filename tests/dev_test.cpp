@@ -122,6 +122,21 @@ TEST_F(DevicesTest, EnginesTellAboutThemselves) {
     EXPECT_EQ(DEV_getNumDevices(connection, &count, nullptr), TANVORO_RESULT_CONNECTION_FAILED);
 }
 
+TEST_F(DevicesTest, APausedDeviceDoesNotPrint) {
+    devices.add({.name = "engine1", .title = "Second engine"});
+    const std::string waits = jobs.add(), prints = jobs.add({{"device index", "1"}});
+    const auto becomes = [&](const std::string &job, const char *status) {
+        return eventually([&] { return (*jobs.find(job))["status"] == status; });
+    };
+    EXPECT_EQ(DEV_pause(connection, 0, nullptr), TANVORO_RESULT_OK);
+    jobs.perform(TANVORO_JOBACTION_PRINT, waits);
+    jobs.perform(TANVORO_JOBACTION_PRINT, prints);
+    EXPECT_TRUE(becomes(prints, "done printing"));
+    EXPECT_TRUE(becomes(waits, "waiting to print"));
+    EXPECT_EQ(DEV_resume(connection, 0, nullptr), TANVORO_RESULT_OK);
+    EXPECT_TRUE(becomes(waits, "done printing"));
+}
+
 // ---- Older servers
 
 TEST_F(DevicesTest, AnOlderServerGivesTheSameAnswers) {

@@ -27,8 +27,7 @@ def start_example(name, *arguments):
 
 
 def start_server():
-    server = start(build / "print_server/print_server", "--address", address, "--port", 8021, "--probe-port", 9906,
-                   "--jobs", 2)
+    server = start(build / "print_server/print_server", "--address", address, "--port", 8021, "--jobs", 2)
     expect(server, "listening")
     return server
 
