@@ -1,5 +1,6 @@
 /* Archives a job of a print server in a folder of this workstation, deletes it there, and restores it from the
- * archive. archive_job ADDRESS FOLDER [USER PASSWORD] */
+ * archive.
+ *     archive_job ADDRESS JOB FOLDER [USER PASSWORD] */
 #include <stdio.h>
 #include <tanvoro/tanvoro.h>
 
@@ -23,27 +24,23 @@ static TanvoroResult archive_and_restore(TanvoroSessionHandle *session, const ch
 
 /* Gets what the library has to say, such as why a connect failed. */
 static void tell(char *text, void *file) {
-    fputs(text, file);
+    fputs(text, (FILE *)file);
 }
 
 int main(int argc, char **argv) {
-    if (argc < 3) {
-        fprintf(stderr, "usage: archive_job ADDRESS FOLDER [USER PASSWORD]\n");
+    if (argc < 4) {
+        fprintf(stderr, "usage: archive_job ADDRESS JOB FOLDER [USER PASSWORD]\n");
         return 2;
     }
     tanvoro_setTraceHook(tell, stderr);
     TanvoroServerHandle server;
     TanvoroSessionHandle session;
     TanvoroResult result =
-        INIT_connectToServer(argv[1], argc > 3 ? argv[3] : NULL, argc > 4 ? argv[4] : NULL, &server, NULL);
+        INIT_connectToServer(argv[1], argc > 4 ? argv[4] : NULL, argc > 5 ? argv[5] : NULL, &server, NULL);
     if (result == TANVORO_RESULT_OK) {
         result = JOBM_openSession(&server, &session, NULL);
         if (result == TANVORO_RESULT_OK) {
-            char job_id[TANVORO_JOB_ID_MAX] = "", *ids[] = {job_id};
-            int32_t count = 1;
-            result = JOBM_getJobList(&session, 0, 1, ids, &count, NULL);
-            if (result == TANVORO_RESULT_OK && count < 1) puts("The server has no job.");
-            if (result == TANVORO_RESULT_OK && count == 1) result = archive_and_restore(&session, job_id, argv[2]);
+            result = archive_and_restore(&session, argv[2], argv[3]);
             JOBM_closeSession(&session, NULL);
         }
         INIT_disconnectFromServer(&server, NULL);

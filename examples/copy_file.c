@@ -40,7 +40,7 @@ static TanvoroResult copy_there_and_back(TanvoroSessionHandle *session, const ch
 
 /* Gets what the library has to say, such as why a connect failed. */
 static void tell(char *text, void *file) {
-    fputs(text, file);
+    fputs(text, (FILE *)file);
 }
 
 int main(int argc, char **argv) {

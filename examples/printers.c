@@ -57,7 +57,7 @@ static TanvoroResult show_logical_printers(TanvoroServerHandle *server) {
 
 /* Gets what the library has to say, such as why a connect failed. */
 static void tell(char *text, void *file) {
-    fputs(text, file);
+    fputs(text, (FILE *)file);
 }
 
 int main(int argc, char **argv) {

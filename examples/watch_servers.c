@@ -33,6 +33,7 @@ static void print_event(TanvoroJobEvent *event, void *watched) {
  * changed between the two. So the program begins anew, which brings the list of jobs again. */
 static void begin(struct watched *watched) {
     say(watched, watched->connects > 1 ? "connected again" : "connected", "with these jobs:");
+    INIT_setTimeout(watched->server, 30, NULL); /* or a call would wait for a dead server until that is back */
     NB_cancel_block_destroy(&watched->events);
     NB_cancel_block_destroy(&watched->monitor);
     TanvoroResult result = JOBM_openSession(watched->server, &watched->session, NULL);

@@ -61,7 +61,8 @@ def test(folder):
         "first": ("UTF8_VERSION", address),
         "printers": ("logical printer: print", address),
         "copy_file": ("And back: done", address, page, copy),
-        "archive_job": ("It is back as job", address, folder),
+        "archive_job": ("Job 100002 is in the folder", address, "100002", folder),
+        "save_configuration": ("configuration is in", address, folder / "configuration"),
         "upload.py": ("The job is complete.", address, page),
         "print_file": ("page.ps is job", address, page),
         "job_log": ("guest", address),
@@ -85,6 +86,7 @@ def test(folder):
     for name, (text, *arguments) in runs.items():
         run(0, text, name, *arguments)
     assert copy.read_bytes() == page.read_bytes()
+    assert (folder / "configuration").read_bytes().startswith(b"print server configuration")
 
     server.kill()
     for name in "live_queue", "server_status":
