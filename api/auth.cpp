@@ -66,8 +66,8 @@ TanvoroResult split_auth_id(const char *auth_id, char **domain, char **name) {
     return TANVORO_RESULT_OK;
 }
 
-/// A directory domain as the server names it. A server that does not know it leaves it as it is, but one that was
-/// not heard must not be guessed: the id could be that of somebody else.
+/// A directory domain as the server names it. A server that does not know it leaves it as it is. Without an answer
+/// nobody guesses: the id could be that of somebody else.
 class ServerDomain {
 public:
     ServerDomain(TanvoroServerHandle *server, const char *domain) : given_(domain) {
