@@ -31,8 +31,6 @@ public:
     /// Sets how many seconds of silence are borne while nobody calls; 0 or less: the default. Calls bring their
     /// own.
     void set_idle_timeout(int32_t seconds) noexcept;
-    using Link::seal_everything;
-    using Link::seals_everything;
 
     int32_t con_handle() const noexcept { return admission_.con_handle; }
     bool asleep() const noexcept { return asleep_; }

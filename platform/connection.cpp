@@ -26,7 +26,6 @@ struct Open {
 struct Bound {
     int32_t uid = 0;
     bool open = false;
-    bool encrypted = false;
     TanvoroServerHandleExtension *extension = nullptr;
     std::shared_ptr<Channel> channel;
 };
@@ -134,11 +133,8 @@ void tanvoro_init_packager(TanvoroServerHandle *handle, TanvoroServerHandleExten
     std::unique_lock lock(all.mutex);
     Bound &bound = all.bound[handle];
     bool goes_on = bound.channel && bound.uid != end->uid;
-    if (goes_on) {
-        end->set_channel(bound.channel);
-        end->seal_everything(bound.encrypted);
-    }
-    bound = {end->uid, true, false, extension, end->channel()};
+    if (goes_on) end->set_channel(bound.channel);
+    bound = {end->uid, true, extension, end->channel()};
     if (extension && end->lost()) mark_link_lost(*extension);
     lock.unlock();
     if (goes_on)
@@ -157,8 +153,6 @@ void tanvoro_uninit_packager(TanvoroServerHandle *handle, TanvoroServerHandleExt
         all.bound.erase(place);
         return;
     }
-    auto open = all.open.find(bound.uid);
-    if (open != all.open.end()) bound.encrypted = open->second.end->seals_everything();
     try {
         // Only who has just read the number of the connection may still come with it.
         std::erase_if(all.former, [&](const auto &entry) {
