@@ -83,7 +83,7 @@ struct Question {
         if (!fingerprint)
             result = TANVORO_RESULT_FUNCTION_NOT_COMPATIBLE;
         else if (const int32_t code = trpc_client_trpc_sprintf(request, procedure.parameters, arguments, &left_out))
-            result = tanvoro_client_trpc_map_return_codes(code, nullptr, procedure.name);
+            result = tanvoro_client_trpc_map_return_codes(code);
     }
 
     RemoteCall call(const Procedure &procedure, const TanvoroServerHandle *server, TanvoroNBTicket *ticket) const {
@@ -191,7 +191,7 @@ int32_t begin_attempt(const Function &function, const Slot *arguments, StartedCa
     RemoteCall call = question.call(procedure, server, ticket_of(function, arguments));
     call.timeout_seconds = read_shared(server->timeout_seconds);
     const int32_t status = trpc_start_call(read_shared(server->uid), call, started);
-    return status < 0 ? tanvoro_client_trpc_map_return_codes(status, server, procedure.name) : status;
+    return status < 0 ? tanvoro_client_trpc_map_return_codes(status) : status;
 }
 
 Outcome end_attempt(const Function &function, const Slot *arguments, TanvoroServerHandle *server, int32_t status,
@@ -202,7 +202,7 @@ Outcome end_attempt(const Function &function, const Slot *arguments, TanvoroServ
     if (status >= 0) bind_session(procedure, arguments, server);
     if (status >= 0 && !procedure.one_way)
         status = trpc_client_trpc_sscanf(reply.bytes(), procedure, &result, arguments, landed);
-    if (status < 0) return failed(tanvoro_client_trpc_map_return_codes(status, server, procedure.name));
+    if (status < 0) return failed(tanvoro_client_trpc_map_return_codes(status));
     return {slot(result), true};
 }
 

@@ -202,7 +202,7 @@ int32_t ClientEnd::start(const RemoteCall &call, StartedCall &started) {
     FrameStart start = start_of(call, id);
     const Sent sent = send(start, body, {.sealed = call.sealed || seals_everything(), .waits_for_nobody = true});
     if (sent == Sent::Lost) {
-        note_lost_call(uid, handle_record);
+        link_lost(uid);
         return call_link_lost;
     }
     if (sent != Sent::Yes) return call_must_wait;
@@ -258,7 +258,7 @@ void ClientEnd::conclude(Call &call, int32_t status) noexcept {
     StartedCall &started = *call.started;
     Buffer reply = std::move(call.reply);
     leave(call);
-    if (status == call_link_lost) note_lost_call(uid, handle_record);
+    if (status == call_link_lost) link_lost(uid);
     started.ended(status < 0 ? status : static_cast<int32_t>(reply.size()), reply);
 }
 

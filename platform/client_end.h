@@ -31,8 +31,6 @@ public:
     /// Sets how many seconds of silence are borne while nobody calls; 0 or less: the default. Calls bring their
     /// own.
     void set_idle_timeout(int32_t seconds) noexcept;
-    using Link::seal_everything;
-    using Link::seals_everything;
 
     int32_t con_handle() const noexcept { return admission_.con_handle; }
     bool asleep() const noexcept { return asleep_; }
@@ -66,7 +64,6 @@ public:
     }
 
     int32_t uid = 0;
-    std::atomic<const TanvoroServerHandle *> handle_record{nullptr}; // the one that the connection is bound to
 
 private:
     struct Call;
@@ -114,11 +111,5 @@ private:
     uint32_t last_id_ = 0;
     Moment next_look_ = never; // when the event loop looks after the calls that nobody waits for
 };
-
-/// Remembers for the calling thread where it found a broken link, for tanvoro_client_trpc_map_return_codes.
-void note_lost_call(int32_t uid, const TanvoroServerHandle *handle) noexcept;
-
-/// Tells whoever is bound to the connection that its link is lost.
-void link_lost(int32_t uid) noexcept;
 
 } // namespace tanvoro

@@ -26,7 +26,6 @@ struct Open {
 struct Bound {
     int32_t uid = 0;
     bool open = false;
-    bool encrypted = false;
     TanvoroServerHandleExtension *extension = nullptr;
     std::shared_ptr<Channel> channel;
 };
@@ -53,6 +52,14 @@ EndPointer find_end(int32_t uid) noexcept {
 
 EndPointer find_end(const TanvoroServerHandle *handle) noexcept {
     return handle ? find_end(read_shared(handle->uid)) : nullptr;
+}
+
+/// Marks the connection as broken and wakes the connect that renews it, if there is one.
+void mark_lost(TanvoroServerHandleExtension &extension) noexcept {
+    int32_t state = extension.fubar;
+    while (state != connection_forced_down && !extension.fubar.compare_exchange_weak(state, connection_lost)) {
+    }
+    if (extension.fbsignal) osa_mutex_give(extension.fbsignal);
 }
 
 } // namespace
@@ -128,18 +135,14 @@ bool tanvoro_read_connection(const TanvoroServerHandle *handle, TanvoroServerHan
 void tanvoro_init_packager(TanvoroServerHandle *handle, TanvoroServerHandleExtension *extension) {
     EndPointer end = find_end(handle);
     if (!end) return;
-    end->handle_record = handle;
     if (extension) end->set_idle_timeout(extension->idle_timeout_secs);
     Connections &all = connections();
     std::unique_lock lock(all.mutex);
     Bound &bound = all.bound[handle];
     bool goes_on = bound.channel && bound.uid != end->uid;
-    if (goes_on) {
-        end->set_channel(bound.channel);
-        end->seal_everything(bound.encrypted);
-    }
-    bound = {end->uid, true, false, extension, end->channel()};
-    if (extension && end->lost()) mark_link_lost(*extension);
+    if (goes_on) end->set_channel(bound.channel);
+    bound = {end->uid, true, extension, end->channel()};
+    if (extension && end->lost()) mark_lost(*extension);
     lock.unlock();
     if (goes_on)
         for (const Channel::Interest &interest : end->channel()->interests()) end->tell_interest(interest, false);
@@ -157,8 +160,6 @@ void tanvoro_uninit_packager(TanvoroServerHandle *handle, TanvoroServerHandleExt
         all.bound.erase(place);
         return;
     }
-    auto open = all.open.find(bound.uid);
-    if (open != all.open.end()) bound.encrypted = open->second.end->seals_everything();
     try {
         // Only who has just read the number of the connection may still come with it.
         std::erase_if(all.former, [&](const auto &entry) {
@@ -180,29 +181,15 @@ void link_lost(int32_t uid) noexcept {
     Connections &all = connections();
     std::lock_guard lock(all.mutex);
     for (auto &[handle, bound] : all.bound)
-        if (bound.uid == uid && bound.extension) mark_link_lost(*bound.extension);
+        if (bound.uid == uid && bound.extension) mark_lost(*bound.extension);
 }
 
 // ---- Calls
 
-namespace {
-
-/// The connection on which the calling thread last found a broken link, and the handle that it belonged to.
-thread_local struct {
-    int32_t uid;
-    const TanvoroServerHandle *handle;
-} last_lost;
-
-} // namespace
-
-void note_lost_call(int32_t uid, const TanvoroServerHandle *handle) noexcept {
-    last_lost = {uid, handle};
-}
-
 int32_t trpc_call(int32_t uid, const RemoteCall &call, Buffer &reply) {
     EndPointer end = find_end(uid);
     int32_t status = end ? end->call(call, reply) : call_link_lost;
-    if (status == call_link_lost) note_lost_call(uid, end ? end->handle_record.load() : nullptr);
+    if (status == call_link_lost) link_lost(uid); // the caller may look at its handle before the link has ended
     return status;
 }
 
@@ -213,9 +200,7 @@ bool trpc_refused_one_way(int32_t uid, const char *procedure) noexcept {
 
 int32_t trpc_start_call(int32_t uid, const RemoteCall &call, StartedCall &started) {
     EndPointer end = find_end(uid);
-    if (end) return end->start(call, started);
-    note_lost_call(uid, nullptr);
-    return call_link_lost;
+    return end ? end->start(call, started) : call_link_lost;
 }
 
 void attend_call(int32_t uid, uint32_t call) noexcept {
@@ -226,22 +211,16 @@ void cancel_call(int32_t uid, uint32_t call) noexcept {
     if (EndPointer end = find_end(uid)) end->cancel(call);
 }
 
-int32_t tanvoro_client_trpc_map_return_codes(int32_t code, TanvoroServerHandle *handle, const char *) noexcept {
+int32_t tanvoro_client_trpc_map_return_codes(int32_t code) noexcept {
     switch (code) {
     case codec_null_input: return TANVORO_RESULT_PARAMETER_MAY_NOT_BE_NULL;
     case codec_bad_count: return TANVORO_RESULT_BAD_PARAM;
     case call_canceled: return TANVORO_RESULT_CANCELED;
     case call_timed_out: return TANVORO_RESULT_TIMEOUT;
     case call_unknown_procedure: return TANVORO_RESULT_FUNCTION_NOT_AVAILABLE;
-    case call_link_lost: break;
+    case call_link_lost: return TANVORO_RESULT_CONNECTION_FAILED;
     default: return TANVORO_RESULT_PROTOCOL_ERROR;
     }
-    // A call that was lost with the handle's connection before says nothing about the present one.
-    bool earlier =
-        handle && (!last_lost.handle || last_lost.handle == handle) && last_lost.uid != read_shared(handle->uid);
-    TanvoroServerHandleExtension *extension = earlier ? nullptr : tanvoro_get_tshx(handle);
-    if (extension) mark_link_lost(*extension);
-    return TANVORO_RESULT_CONNECTION_FAILED;
 }
 
 int32_t set_encrypted(int32_t uid, bool encrypted, int32_t timeout_seconds) noexcept {
@@ -390,7 +369,7 @@ int32_t trpc_blocking_CON_report_event(TanvoroServerHandle *handle, int32_t con_
                                 .timeout_seconds = timeout_seconds,
                                 .ticket = ticket},
                                reply);
-    return status >= 0 ? 0 : tanvoro_client_trpc_map_return_codes(status, handle, "CON_report_event");
+    return status >= 0 ? 0 : tanvoro_client_trpc_map_return_codes(status);
 }
 
 } // namespace tanvoro

@@ -72,12 +72,15 @@ TANVORO_CORE_API int32_t bound_connection(const TanvoroServerHandle *handle) noe
 TANVORO_CORE_API bool tanvoro_read_connection(const TanvoroServerHandle *handle,
                                               TanvoroServerHandle &copy) noexcept;
 /// Binds the record's new connection to it, with the interests and callbacks that an earlier one left behind. When
-/// the link breaks from now on, or has broken already, the extension record is marked (mark_link_lost).
+/// the link breaks from now on, or has broken already, the extension record is marked, as link_lost() says.
 TANVORO_CORE_API void tanvoro_init_packager(TanvoroServerHandle *handle, TanvoroServerHandleExtension *extension);
 /// Ends that. killpack 0: a reconnect follows, interests and callbacks are kept for it; 1: they are dropped.
 /// Afterwards neither record is touched any more.
 TANVORO_CORE_API void tanvoro_uninit_packager(TanvoroServerHandle *handle, TanvoroServerHandleExtension *extension,
                                               int32_t killpack) noexcept;
+/// Notes that the connection's link is lost: its handle counts as broken from now on, and the connect that renews
+/// the connection wakes up, if there is one.
+TANVORO_CORE_API void link_lost(int32_t uid) noexcept;
 
 /// Sets after how many seconds of silence the path to the server is tested while nobody calls; 0 or less: the
 /// default. A record's extension says it for the connection that is bound to the record.
@@ -114,9 +117,8 @@ void attend_call(int32_t uid, uint32_t call) noexcept;
 void cancel_call(int32_t uid, uint32_t call) noexcept;
 
 /// The result of a call that gave no usable reply, for a codec or call failure. Values that are no failure give
-/// TANVORO_RESULT_PROTOCOL_ERROR. A lost link marks the handle as broken and wakes its auto-reconnect.
-TANVORO_CORE_API int32_t tanvoro_client_trpc_map_return_codes(int32_t code, TanvoroServerHandle *handle,
-                                                              const char *name) noexcept;
+/// TANVORO_RESULT_PROTOCOL_ERROR.
+TANVORO_CORE_API int32_t tanvoro_client_trpc_map_return_codes(int32_t code) noexcept;
 
 /// Switches the sealing of every frame on or off; frames with secrets are always sealed. 0, or a CallFailure when
 /// the server does not go along in time.

@@ -68,14 +68,6 @@ struct TanvoroServerHandleExtension {
     osa_mutex *texts = nullptr;
 };
 
-/// Marks the connection as broken and wakes the connect that renews it, if there is one.
-inline void mark_link_lost(TanvoroServerHandleExtension &extension) noexcept {
-    int32_t state = extension.fubar;
-    while (state != connection_forced_down && !extension.fubar.compare_exchange_weak(state, connection_lost)) {
-    }
-    if (extension.fbsignal) osa_mutex_give(extension.fbsignal);
-}
-
 /// Whether the calling thread is inside a callback of the connect that renews the handle's connection. That connect
 /// cannot go on before the callback has returned.
 TANVORO_CORE_API bool called_by_connect(const TanvoroServerHandleExtension *extension) noexcept;

@@ -121,6 +121,10 @@ TEST_F(ConnectionTest, EncryptionLastsUntilItIsSwitchedOff) {
     EXPECT_TRUE(sealed());
     EXPECT_EQ(INIT_unencrypt(made, nullptr), TANVORO_RESULT_OK);
     EXPECT_FALSE(sealed());
+    server.welcome({.version = 11});
+    server.cut();
+    ASSERT_TRUE(connect.counted(3));
+    EXPECT_TRUE(sealed()) << "as old servers expect it";
     EXPECT_EQ(INIT_disconnect(made, nullptr), TANVORO_RESULT_OK);
 }
 

@@ -387,19 +387,29 @@ TEST_F(ConnectionTest, OneOfTwoDisconnectsEndsTheConnection) {
 }
 
 TEST_F(ConnectionTest, AProgramLooksAtTheHandleOfAConnectThatFails) {
-    for (int round = 0; round < 50; round++) {
-        TanvoroServerHandle *made = nullptr;
-        Ticket connect;
-        ASSERT_EQ(INIT_connect("127.0.0.1", "operator", "wrong", nullptr, nullptr, nullptr, server.port(), -1, 10,
-                               1, 0, &made, connect),
-                  TANVORO_RESULT_OK);
+    TanvoroServerHandle *made = nullptr;
+    const std::function<TanvoroResult(TanvoroNBTicket *)> connects[] = {
+        [&](TanvoroNBTicket *ticket) {
+            return INIT_connect("127.0.0.1", "operator", "wrong", nullptr, nullptr, nullptr, server.port(), -1, 10,
+                                1, 0, &made, ticket);
+        },
+        [&](TanvoroNBTicket *ticket) {
+            made = &handle;
+            return INIT_connectToNonStandardServer("127.0.0.1", "operator", "wrong", nullptr, server.port(), -1, 10,
+                                                   &handle, ticket);
+        }};
+    server.answer("AUTH_verifyPassword", {.held = true}); // until the program has looked
+    for (int round = 0; round < 100; round++) {
+        Ticket ticket;
+        ASSERT_EQ(connects[round % 2](ticket), TANVORO_RESULT_OK);
         const auto look = [&] {
             TanvoroServerHandle *const connecting = __atomic_load_n(&made, __ATOMIC_ACQUIRE);
             return connecting && INIT_handleIsValid(connecting, nullptr) == TANVORO_RESULT_INVALID_HANDLE;
         };
         ASSERT_TRUE(eventually(look));
-        while (look()) continue;
-        EXPECT_EQ(connect.result(), TANVORO_RESULT_ACCESS_DENIED);
+        ASSERT_TRUE(eventually([&] { return server.release() == 1; }));
+        while (look() && ticket.percent() < 100) continue;
+        EXPECT_EQ(ticket.result(), TANVORO_RESULT_ACCESS_DENIED);
     }
 }
 

@@ -1011,7 +1011,6 @@ TEST(Transport, CarriesSubscriptionsOverToTheNextConnection) {
     const int32_t first = client.handle.uid;
     want(client, 10);
     Audience audience(client);
-    set_encrypted(first, true, 0);
     client.close(0);
     want(client, 20); // while there is no connection
 

@@ -204,7 +204,7 @@ int32_t Attempt::open_transport(int32_t version) {
 /// connection.
 bool Attempt::keep_encryption() {
     const bool old = server_.protocol_version < 12;
-    server_.is_encrypted = renews_ ? read_shared(handle_.is_encrypted) : old;
+    server_.is_encrypted = old || (renews_ && read_shared(handle_.is_encrypted));
     if (!server_.is_encrypted) return true;
     if (!old && tell("trpc_encrypt") < 0) return false;
     return set_encrypted(server_.uid, true, time_limit_) == 0;

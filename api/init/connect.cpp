@@ -168,6 +168,11 @@ TanvoroResult connect_for_good(const ConnectRequest &request, int32_t max_tries,
     return result == TANVORO_RESULT_OK ? TANVORO_RESULT_BUSY : result;
 }
 
+/// Closes a handle that could not be connected. Whoever has begun to look at it has soon done.
+void close_unconnected(const TanvoroServerHandle &handle) {
+    while (!begin_closing(&handle, 0, 0)) Sleep(1);
+}
+
 } // namespace
 
 TanvoroResult connect_record(const ConnectRequest &request, TanvoroServerHandle *record, TanvoroNBTicket *ticket) {
@@ -183,7 +188,9 @@ TanvoroResult connect_record(const ConnectRequest &request, TanvoroServerHandle 
     } catch (...) {
         result = result_of_exception();
     }
-    if (result != TANVORO_RESULT_OK) release_connection(*record);
+    if (result == TANVORO_RESULT_OK) return result;
+    close_unconnected(*record);
+    release_connection(*record);
     return result;
 }
 
@@ -198,8 +205,8 @@ TanvoroResult connect_new_handle(const ConnectRequest &request, Patience patienc
     const TanvoroResult result = try_to_connect(request, tries, *handle, ticket);
     if (result == TANVORO_RESULT_OK)
         handle.leave();
-    else // whoever has begun to look at it has soon done
-        while (!begin_closing(&*handle, 0, 0)) Sleep(1);
+    else
+        close_unconnected(*handle);
     return result;
 }
 

@@ -152,7 +152,7 @@ TanvoroResult trpc_blocking_INIT_serverIsReady(TanvoroServerHandle *handle, Tanv
     const int32_t answer = ask(*handle, "are_all_services_ready", nbticket);
     if (answer == services_ready) return TANVORO_RESULT_OK;
     if (answer == services_not_ready) return TANVORO_RESULT_BUSY;
-    return tanvoro_client_trpc_map_return_codes(answer, handle, "INIT_serverIsReady");
+    return tanvoro_client_trpc_map_return_codes(answer);
 }
 
 TanvoroResult trpc_blocking_INIT_waitForServerReady(TanvoroServerHandle **handle, TanvoroNBTicket *connect_nbticket,
@@ -294,7 +294,7 @@ TanvoroResult trpc_blocking_INIT_encrypt(TanvoroServerHandle *handle, TanvoroNBT
     const int32_t uid = read_shared(handle->uid);
     int32_t answer = ask(*handle, "trpc_encrypt", nbticket);
     if (answer >= 0) answer = set_encryption(*handle, true);
-    if (answer < 0) return tanvoro_client_trpc_map_return_codes(answer, handle, "INIT_encrypt");
+    if (answer < 0) return tanvoro_client_trpc_map_return_codes(answer);
     // A reconnect that began before that would bring a connection without encryption.
     return is_connected(handle) && uid == read_shared(handle->uid) ? TANVORO_RESULT_OK
                                                                    : TANVORO_RESULT_CONNECTION_FAILED;

@@ -43,9 +43,8 @@ bool answers(TanvoroServerHandle &watch, TanvoroServerHandle &watched, int32_t u
         connection_call(watch, {.name = "trpc_ping", .timeout_seconds = timeout_seconds, .ticket = ticket});
     if (answer == 0) return true;
     tanvoro_trace("INIT_monitorServer: trpc_call returns error %d\n", answer);
-    TanvoroServerHandle *const lost = read_shared(watched.uid) == uid ? &watched : nullptr;
-    result = answer == call_canceled ? TANVORO_RESULT_CANCELED
-                                     : tanvoro_client_trpc_map_return_codes(answer, lost, "INIT_monitorServer");
+    if (answer == call_link_lost) link_lost(uid);
+    result = tanvoro_client_trpc_map_return_codes(answer);
     return false;
 }
 
