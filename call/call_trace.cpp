@@ -88,13 +88,15 @@ const char *record_name(const Field &parameter) noexcept {
 /// The value lines of a call's parameters.
 class Values {
 public:
-    Values(Block &block, Fields parameters, const Slot *arguments, bool outputs_written) noexcept
-        : block_(block), parameters_(parameters), arguments_(arguments), outputs_written_(outputs_written) {}
+    Values(Block &block, const Function &function, const Slot *arguments, bool outputs_written) noexcept
+        : block_(block), parameters_(function.parameters), arguments_(arguments), outputs_written_(outputs_written),
+          answer_(function.answer) {}
 
     void print(size_t position) const {
         const Field &parameter = parameters_[position];
         const Slot &argument = arguments_[position];
-        const bool unwritten = parameter.direction == Direction::Out && !outputs_written_;
+        const bool unwritten =
+            parameter.direction == Direction::Out && !outputs_written_ && static_cast<int>(position) != answer_;
         if (parameter.form != Form::Value)
             print_array(parameter, argument, unwritten);
         else if (is_record(parameter))
@@ -126,7 +128,7 @@ private:
 
     void print_single(const Field &parameter, const Slot &argument, bool unwritten) const {
         const void *value = place(parameter, argument);
-        if (!value) return absent(parameter);
+        if (!value || (unwritten && parameter.type != Type::Text)) return absent(parameter);
         if (parameter.type == Type::Char && !readable(value, 1)) { // a state that is no address
             block_.print("    %s = %p\n", parameter.name, value);
             return;
@@ -230,6 +232,7 @@ private:
     Fields parameters_;
     const Slot *arguments_;
     bool outputs_written_;
+    int answer_; // the output that holds a failure too
 };
 
 const char *direction(const Field &parameter) noexcept {
@@ -242,7 +245,7 @@ const char *direction(const Field &parameter) noexcept {
 
 void print_parameters(Block &block, const Function &function, const Slot *arguments, Phase phase,
                       bool outputs_written) {
-    const Values values(block, function.parameters, arguments, outputs_written);
+    const Values values(block, function, arguments, outputs_written);
     for (size_t i = 0; i < function.parameters.size(); i++) {
         const Field &parameter = function.parameters[i];
         block.print("  %s  (%s)\n", parameter.declaration, direction(parameter));

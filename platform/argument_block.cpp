@@ -27,11 +27,6 @@ size_t room_size(const Field &array) noexcept {
     return element_size(array) + (flat(array) ? 0 : array.capacity);
 }
 
-bool is_secret_text(const Field &parameter) noexcept {
-    return (parameter.masked || parameter.credential) && parameter.type == Type::Text &&
-           parameter.form == Form::Value;
-}
-
 /// Whether a snapshot has a copy of the parameter's value in place of the caller's.
 bool copied(const Field &parameter) noexcept {
     const bool owns = parameter.form != Form::Value || !flat(parameter);
@@ -65,9 +60,7 @@ void ArgumentBlock::release(size_t index) noexcept {
     const Field &parameter = parameters_[index];
     Slot &slot = slots_[index];
     if (snapshot_ && !copied(parameter)) return;
-    if (parameter.direction == Direction::In && is_secret_text(parameter))
-        tanvoro_core_free_secret(static_cast<char *>(slot.pointer));
-    else if (parameter.direction == Direction::In)
+    if (parameter.direction == Direction::In)
         release_value(parameter, place(parameter, slot), room(parameters_, slots_, index).length);
     else if (fills_buffer(parameter))
         tanvoro_core_free(slot.pointer);

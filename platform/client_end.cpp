@@ -50,9 +50,10 @@ struct ClientEnd::Call : Link::Seat {
 
 /// The calling thread's place for the time of one exchange.
 struct ClientEnd::Sitting {
+    uint32_t id; // the call's own may go at any moment, with whatever the server sends
     Call *call;
 
-    Sitting(ClientEnd &end, Milliseconds silence, bool answered) : call(&end.sit(silence, answered)) {}
+    Sitting(ClientEnd &end, Milliseconds silence, bool answered) : call(&end.sit(silence, answered, id)) {}
     ~Sitting() {
         if (call) call->end->leave(*call);
     }
@@ -67,7 +68,7 @@ ClientEnd::ClientEnd(std::unique_ptr<Stream> stream, FrameReader frames, const A
 
 ClientEnd::~ClientEnd() = default;
 
-ClientEnd::Call &ClientEnd::sit(Milliseconds silence, bool answered) {
+ClientEnd::Call &ClientEnd::sit(Milliseconds silence, bool answered, uint32_t &id) {
     std::lock_guard lock(mutex_);
     if (!free_) {
         if (calls_.size() == by_id_.size()) {
@@ -88,6 +89,7 @@ ClientEnd::Call &ClientEnd::sit(Milliseconds silence, bool answered) {
     call.since = clock_now();
     call.landing = {};
     prepare(call, answered);
+    id = call.id;
     return call;
 }
 
@@ -173,7 +175,7 @@ int32_t ClientEnd::call(const RemoteCall &call, Buffer &reply) {
     Exchange exchange{body,          moment_after(call.timeout_seconds),
                       !call.one_way, call.sealed || seals_everything(),
                       call.ticket,   call.sent};
-    FrameStart start = start_of(call, place.call->id);
+    FrameStart start = start_of(call, place.id);
     int32_t status = make(exchange, *place.call, start);
     if (status < 0 || call.one_way) return status;
     reply = std::move(place.call->reply);
@@ -189,7 +191,7 @@ int32_t ClientEnd::start(const RemoteCall &call, StartedCall &started) {
     const int32_t ticket_id = call.ticket->ticket_id; // the record may go with the call
     Sitting place(*this, silence_of(call.idle_timeout_seconds), !call.one_way);
     Call &own = *place.call;
-    const uint32_t id = own.id;
+    const uint32_t id = place.id;
     own.ticket_id = ticket_id;
     own.names = call.names;
     own.limit = moment_after(call.timeout_seconds);
@@ -337,7 +339,7 @@ Moment ClientEnd::look() noexcept {
 int32_t ClientEnd::tell_interest(const Channel::Interest &interest, bool wait, Moment end) {
     Sitting place(*this, default_silence, wait);
     CancelHook hook(-1, cancel_waiting, place.call);
-    FrameStart start(FrameType::Interest, place.call->id, interest.code);
+    FrameStart start(FrameType::Interest, place.id, interest.code);
     start.put(interest.number).put(interest.wanted);
     return make({.end = wait ? end : at_once, .answered = wait}, *place.call, start);
 }
@@ -352,7 +354,7 @@ int32_t ClientEnd::encrypt(bool on, Moment end) {
     // The server seals its frames too once it has got a sealed one.
     Sitting place(*this, default_silence, true);
     CancelHook hook(-1, cancel_waiting, place.call);
-    FrameStart probe(FrameType::Probe, place.call->id);
+    FrameStart probe(FrameType::Probe, place.id);
     return make({.end = end, .sealed = true}, *place.call, probe);
 }
 
@@ -381,12 +383,13 @@ int32_t ClientEnd::shake_hands(Call &call, Moment end) {
         Buffer flight;
         session->take_records(flight);
         if (flight.empty()) return call_no_reply; // the session has failed
+        FrameStart start(FrameType::Secure, 0, step);
         {
             std::lock_guard lock(mutex_);
             prepare(call, true);
+            start.set_id(call.id);
             call.landing.id = 0; // this answer is not the caller's
         }
-        FrameStart start(FrameType::Secure, call.id, step);
         int32_t status = make({.body = Body(flight.bytes()), .end = end}, call, start);
         if (status != 0) return status < 0 ? status : call_no_reply;
         answer = std::move(call.reply);

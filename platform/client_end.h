@@ -77,7 +77,7 @@ private:
     void ended() noexcept override;
     Moment look() noexcept override;
 
-    Call &sit(Milliseconds silence, bool answered);
+    Call &sit(Milliseconds silence, bool answered, uint32_t &id);
     void leave(Call &call) noexcept;
     void prepare(Call &call, bool answered) noexcept;
     Call *&chain_of(uint32_t id) noexcept;

@@ -126,6 +126,8 @@ void release_value(const Field &field, void *place, int32_t count) noexcept {
     if (!value) return;
     if (field.form == Form::Value && field.type == Type::Record) {
         free_record(*field.record, value);
+    } else if (field.form == Form::Value && (field.masked || field.credential)) {
+        tanvoro_core_free_secret(static_cast<char *>(value));
     } else {
         if (field.form != Form::Value) release_elements(field, value, 0, count);
         tanvoro_core_free(value);

@@ -70,9 +70,6 @@ TEST_F(Guest, AProgramWithTheSameNamesEndsAtAnyTime) {
 }
 
 TEST_F(Guest, AProgramWithoutStandardErrorMayTrace) {
-#if defined(__SANITIZE_THREAD__)
-    GTEST_SKIP() << "the sanitizer itself writes to standard error";
-#endif
     const std::vector<std::string> program{GUEST_PROGRAM, std::to_string(port), "return"};
     EXPECT_EQ(run(program, -1), 3) << "the trace goes nowhere, and not into a connection";
     int ends[2];

@@ -3,6 +3,7 @@
 #include "print_server/jobm_files.h"
 #include "print_server/lp.h"
 #include "print_server/server.h"
+#include "tables/auth.h"
 #include "wire.h"
 #include <tanvoro/tanvoro.h>
 
@@ -265,6 +266,10 @@ TEST(FreedMemory, HoldsNoSecrets) {
         EXPECT_EQ(INIT_disconnectFromServer(&server, nullptr), TANVORO_RESULT_OK);
         EXPECT_EQ(blocks_with_secret.exchange(0), 0) << protocol;
     }
+    char *answer = tanvoro_core_strdup(secret.data()); // of a call that is canceled in that moment
+    const Slot arguments[] = {{}, {}, slot(&answer), {}};
+    clear_outputs(AUTH_getPassword_fields, arguments);
+    EXPECT_EQ(blocks_with_secret.exchange(0), 0);
     looking = false;
 }
 #endif

@@ -182,6 +182,11 @@ JOBM_getJobAttribute(  // <-- EXIT outer wrapper (call id 1)
     return_value = -9 (TANVORO_RESULT_CONNECTION_FAILED)
 )~");
 
+    // A count that holds the failure has been written.
+    int32_t users = 0;
+    EXPECT_EQ(AUTH_getNumUsers(&connection.session, &users, nullptr), TANVORO_RESULT_CONNECTION_FAILED);
+    EXPECT_NE(trace.blocks().at(1).find("(*num_users) = -9"), std::string::npos);
+
     // What the server or the library refuses leaves the outputs as they are, too.
     connection.extension.fubar = 0;
     server.answer("JOBM_getJobAttribute", {.unknown = true});
@@ -282,8 +287,8 @@ TEST_F(CallTrace, ValuesOfEveryKind) {
     EXPECT_EQ(value_lines(0), "(*ticket) = <struct TanvoroNBTicket>\nlocal_state = 0x5\n"
                               "callback = <cannot print this data type (16)>\n");
     NB_checkTicket(&empty, &percent, nullptr, &length);
-    EXPECT_EQ(value_lines(1), "ticket = (value is unmodified during OUTPUT)\n(*percent) = 12.5\ncount = NULL\n"
-                              "(*result) = 0 (TANVORO_RESULT_OK)\nreturn_value = -1 (TANVORO_RESULT_BAD_PARAM)\n");
+    EXPECT_EQ(value_lines(1), "ticket = (value is unmodified during OUTPUT)\npercent = NULL\ncount = NULL\n"
+                              "result = NULL\nreturn_value = -1 (TANVORO_RESULT_BAD_PARAM)\n"); // none is stored
     tanvoro_hexify(&text, bytes, 2);
     EXPECT_EQ(value_lines(0), "result = (value is ignored during INPUT)\nsource[0] = 7 (0x7)\n"
                               "source[1] = 171 (0xab)\nlength = 2 (0x2)\n");
