@@ -63,19 +63,30 @@ std::atomic<const void *> &memory_for(const void *record) noexcept {
 
 constinit thread_local HandleUse *innermost_use = nullptr;
 
-/// In a child made by fork, the threads that used handles are not there.
-void forget_uses() noexcept {
+/// In a child made by fork, a connection of its parent's is lost, and nobody is there who would renew it.
+void forsake(TanvoroServerHandleExtension &extension) noexcept {
+    extension.fubar = connection_lost;
+    extension.auto_reconnect_ticket = nullptr;
+    for (osa_mutex *mutex : {extension.fbsignal, extension.texts})
+        if (mutex) osa_mutex_renew(mutex);
+}
+
+/// Nor are the other threads that used handles, or were just making or closing one.
+void forsake_all() noexcept {
     for (Chain &chain : chains)
         for (HandleEntry *entry = chain; entry; entry = entry->next) {
-            entry->uses = 0;
-            if (entry->state == HandleEntry::counting) entry->state = HandleEntry::open;
+            if (entry->state == HandleEntry::closing) entry->handle = nullptr;
+            entry->state = HandleEntry::open;
+            entry->uses = HandleUse::of_this_thread(entry->handle);
+            TanvoroServerHandleExtension *extension = entry->extension;
+            if (entry->handle && extension) forsake(*extension);
         }
 }
 
 } // namespace
 
 Adding add_handle(const TanvoroServerHandle *handle, bool allocated) {
-    static const int prepared = pthread_atfork(nullptr, nullptr, forget_uses);
+    static const int prepared = pthread_atfork(nullptr, nullptr, forsake_all);
     static_cast<void>(prepared);
     const std::lock_guard lock(registry_mutex);
     if (HandleEntry *former = find_entry(handle)) {
@@ -214,7 +225,7 @@ bool called_by_connect(const TanvoroServerHandleExtension *extension) noexcept {
 
 bool comes_back(const TanvoroServerHandle *handle) noexcept {
     const TanvoroServerHandleExtension *extension = tanvoro_get_tshx(handle);
-    return extension && extension->auto_reconnect_ticket.load();
+    return extension && extension->fubar != connection_forced_down && extension->auto_reconnect_ticket.load();
 }
 
 bool reconnects(const TanvoroServerHandle *handle) noexcept {

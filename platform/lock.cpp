@@ -2,6 +2,8 @@
 
 #include "platform/clock.h"
 
+#include <new>
+
 namespace tanvoro {
 
 struct osa_mutex {
@@ -23,6 +25,10 @@ osa_mutex *osa_mutex_create(int32_t) {
 
 void osa_mutex_destroy(osa_mutex *mutex) noexcept {
     delete mutex;
+}
+
+void osa_mutex_renew(osa_mutex *mutex) noexcept {
+    new (mutex) osa_mutex;
 }
 
 void osa_mutex_take(osa_mutex *mutex) {

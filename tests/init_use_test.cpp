@@ -8,6 +8,7 @@
 
 #include <semaphore>
 #include <sys/mman.h>
+#include <sys/wait.h>
 
 using namespace tanvoro;
 
@@ -389,6 +390,41 @@ TEST_F(ConnectionTest, ACallInFlightKeepsAHandleWhoseAutoReconnectEnds) {
     EXPECT_EQ(INIT_serverIsReady(made, nullptr), TANVORO_RESULT_OK);
     EXPECT_EQ(INIT_disconnect(made, nullptr), TANVORO_RESULT_OK);
 }
+
+TEST_F(ConnectionTest, AConnectionThatWasForcedDownIsRenewedByNobody) {
+    TanvoroServerHandle *made = nullptr;
+    Ticket connect, ticket;
+    ASSERT_EQ(stay_connected(&made, connect), TANVORO_RESULT_OK);
+    ASSERT_TRUE(connect.counted(1));
+    char *value = nullptr;
+    server.answer("FEAT_getFeatureValue", {.silent = true});
+    ASSERT_EQ(FEAT_getFeatureValue(made, "operating system", &value, ticket), TANVORO_RESULT_OK);
+    ASSERT_TRUE(server.wait_for_calls("FEAT_getFeatureValue"));
+    EXPECT_EQ(INIT_forceDisconnect(made), TANVORO_RESULT_OK);
+    server.cut();
+    EXPECT_EQ(ticket.result(), TANVORO_RESULT_CONNECTION_FAILED);
+    EXPECT_EQ(INIT_disconnect(made, nullptr), TANVORO_RESULT_OK);
+}
+
+#if !defined(__SANITIZE_THREAD__) && !defined(__SANITIZE_ADDRESS__) // their own locks do not survive a fork
+TEST_F(ConnectionTest, AChildCannotRenewTheConnectionOfItsParent) {
+    LastingConnection connection(server, "operator", "secret");
+    const pid_t child = ::fork();
+    if (child == 0) {
+        ::alarm(20);
+        char *value = nullptr;
+        const bool good = INIT_handleIsValid(connection, nullptr) == TANVORO_RESULT_INVALID_HANDLE &&
+                          FEAT_getFeatureValue(connection, "operating system", &value, nullptr) ==
+                              TANVORO_RESULT_CONNECTION_FAILED &&
+                          INIT_disconnect(connection, nullptr) == TANVORO_RESULT_OK;
+        ::_exit(good ? 0 : 1);
+    }
+    int status = -1;
+    ::waitpid(child, &status, 0);
+    EXPECT_EQ(status, 0);
+    EXPECT_EQ(INIT_serverIsReady(connection, nullptr), TANVORO_RESULT_OK);
+}
+#endif
 
 TEST_F(ConnectionTest, AnAutoReconnectThatEndsFreesItsHandle) {
     const ShortSleeps short_sleeps;
