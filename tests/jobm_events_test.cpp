@@ -331,8 +331,7 @@ TEST_F(JobEventsTest, AListOutlastsItsConnectionOrHasNoEnd) {
             if (event.event_type != TANVORO_JOBEVENTTYPE_INITIAL || !event.job_id) return;
             listed.push_back(event.job_id);
             if (listed.size() != count) return;
-            server.cut();
-            EXPECT_TRUE(eventually([&] { return !is_connected(event.server_handle); }));
+            cut_noticeably(server, event.server_handle);
             jobs.perform(TANVORO_JOBACTION_DELETE, listed.front()); // so that the others move up
         };
     };
@@ -357,6 +356,7 @@ TEST_F(JobEventsTest, AListOutlastsItsConnectionOrHasNoEnd) {
 }
 
 TEST_F(JobEventsTest, OnlyACancelEndsASubscription) {
+    clock_set_speed(20);
     jobs.add();
     for (const char *procedure : {"JOBM_openSession", "JOBM_lockJobList", "JOBM_getJobListWithAttributes", ""}) {
         server.forget();
@@ -386,6 +386,7 @@ TEST_F(JobEventsTest, OnlyACancelEndsASubscription) {
     EXPECT_TRUE(server.wait_for_connections(0));
     EXPECT_EQ(NB_cancel(follower.ticket), TANVORO_RESULT_OK);
     EXPECT_EQ(NB_block(follower.ticket), TANVORO_RESULT_OK);
+    clock_set_speed(1);
 }
 
 TEST_F(JobEventsTest, AServerThatAnswersNothingHoldsUpNoCancel) {

@@ -2,6 +2,7 @@
 #pragma once
 
 #include "kit.h"
+#include "platform/handle.h"
 #include "print_server/jobm.h"
 
 #include <array>
@@ -14,6 +15,13 @@ struct JobProgram {
     Connection connection;
     Session session{connection, JOBM_openSession, JOBM_closeSession};
 };
+
+/// Cuts the links, and returns when a connection has noticed. It may be back by then.
+inline void cut_noticeably(Server &server, const TanvoroServerHandle *handle) {
+    const int32_t uid = read_shared(handle->uid);
+    server.cut();
+    EXPECT_TRUE(eventually([&] { return !is_connected(handle) || read_shared(handle->uid) != uid; }));
+}
 
 /// Buffers for job ids, as programs pass them to the list functions.
 class IdBuffers {

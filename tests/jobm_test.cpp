@@ -274,20 +274,54 @@ TEST_F(JobsTest, ProofPrintsAreMadeOfADuplicate) {
               TANVORO_RESULT_FUNCTION_NOT_AVAILABLE);
 }
 
-TEST_F(JobsTest, ACanceledProofPrintLeavesNoPlainCopy) {
-    const std::string job = jobs.add();
-    const char *list[] = {job.c_str()};
-    server.answer("JOBM_performAction", {.unknown = true, .times = 1});
-    server.answer("JOBM_duplicateJob", {.held = true, .times = 1});
-    Ticket ticket;
-    EXPECT_EQ(JOBM_performAction(session, list, 1, TANVORO_JOBACTION_PROOF_PRINT, ticket), TANVORO_RESULT_OK);
-    ASSERT_TRUE(server.wait_for_calls("JOBM_duplicateJob"));
-    NB_cancel(ticket);
-    server.release();
-    EXPECT_EQ(ticket.result(), TANVORO_RESULT_CANCELED);
-    const auto changes = server.received("JOBM_setJobAttributes");
-    ASSERT_EQ(changes.size(), 1u);
-    EXPECT_EQ(server.received("JOBM_performAction").back().texts("joblist"), Texts{changes[0].text("job_id")});
+/// Calls a function with every text of the library's trace.
+class TraceListener {
+public:
+    explicit TraceListener(std::function<void(const char *text)> listen) : listen_(std::move(listen)) {
+        tanvoro_setTraceHook([](char *text, void *self) { static_cast<TraceListener *>(self)->listen_(text); },
+                             this);
+    }
+    ~TraceListener() { tanvoro_setTraceHook(nullptr, nullptr); }
+
+private:
+    const std::function<void(const char *text)> listen_;
+};
+
+TEST_F(JobsTest, AProofPrintLeavesNoPlainCopy) {
+    clock_set_speed(20);
+    LastingConnection connection(server);
+    Session own(connection, JOBM_openSession, JOBM_closeSession);
+    const std::string job = jobs.add({{"pdl", "vipp"}});
+    const auto print = [&](const char *step, TanvoroResult expected, const std::function<void(Ticket &)> &act) {
+        const char *list[] = {job.c_str()};
+        server.forget();
+        server.answer("JOBM_performAction", {.unknown = true, .times = 1});
+        Ticket ticket;
+        EXPECT_EQ(JOBM_performAction(own, list, 1, TANVORO_JOBACTION_PROOF_PRINT, ticket), TANVORO_RESULT_OK);
+        act(ticket);
+        EXPECT_EQ(ticket.result(), expected) << step;
+        const std::string copy = jobs.all().back()->id;
+        EXPECT_EQ((*jobs.find(copy))["QVOutPrintUnits"], "Records") << step;
+        EXPECT_EQ(server.received("JOBM_performAction").back().texts("joblist"), Texts{copy}) << step;
+    };
+    for (const char *step : {"JOBM_duplicateJob", "JOBM_getJobAttribute", "JOBM_setJobAttributes"}) {
+        server.answer(step, {.held = true, .times = 1});
+        print(step, TANVORO_RESULT_CANCELED, [&](Ticket &ticket) {
+            EXPECT_TRUE(server.wait_for_calls(step));
+            NB_cancel(ticket);
+            server.release();
+        });
+    }
+    for (const char *step : {"JOBM_getJobAttribute", "JOBM_setJobAttributes"}) {
+        server.answer(step, {.cut_before = true, .times = 1});
+        print(step, TANVORO_RESULT_OK, [](Ticket &) {});
+    }
+    const TraceListener listener([&](const char *text) {
+        if (!std::strstr(text, "do proof print new job")) return;
+        cut_noticeably(server, connection);
+    });
+    print("behind the first answer", TANVORO_RESULT_OK, [](Ticket &) {});
+    clock_set_speed(1);
 }
 
 // ---- What becomes of a job

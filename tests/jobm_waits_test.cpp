@@ -247,9 +247,19 @@ TEST_F(JobWaitsTest, ARecallOutlastsABrokenConnection) {
     const std::string job = jobs.add();
     LastingConnection connection(server);
     Session own(connection, JOBM_openSession, JOBM_closeSession);
-    server.answer("JOBM_getJobAttribute", {.serve = outputs("value", "spooling"), .cut_before = true, .times = 1});
-    EXPECT_EQ(JOBM_recallAndRerip(own, job.c_str(), false, false, nullptr), TANVORO_RESULT_OK);
-    EXPECT_EQ(server.received("JOBM_performAction").size(), 3u);
+    const std::pair<const char *, ScriptedAnswer> cuts[] = {
+        {"JOBM_getJobAttribute", {.serve = outputs("value", "spooling"), .cut_before = true, .times = 1}},
+        {"JOBM_getJobAttribute", {.cut_after = true, .times = 1}},
+        {"JOBM_setJobAttributes", {.cut_before = true, .times = 1}},
+    };
+    for (const auto &[step, cut] : cuts) {
+        jobs.change(job, {{"post rip settings", "none"}});
+        server.forget();
+        server.answer(step, cut);
+        EXPECT_EQ(JOBM_recallAndRerip(own, job.c_str(), true, false, nullptr), TANVORO_RESULT_OK) << step;
+        EXPECT_EQ(server.received("JOBM_performAction").size(), 3u) << step;
+        EXPECT_FALSE(jobs.find(job)->attributes.at("post rip settings").value) << step;
+    }
 
     server.forget(); // what is recalled, and whether its raster has gone, has to be known
     server.answer("JOBM_performAction", {.result = 0, .cut_before = true, .times = 1});

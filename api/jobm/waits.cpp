@@ -340,20 +340,25 @@ TanvoroResult trpc_blocking_JOBM_ripJob(TanvoroSessionHandle *session, const cha
 TanvoroResult trpc_blocking_JOBM_recallAndRerip(TanvoroSessionHandle *session, const char *job_id, uint8_t release,
                                                 uint8_t queued, TanvoroNBTicket *nbticket) {
     if (!job_id) return TANVORO_RESULT_PARAMETER_MAY_NOT_BE_NULL;
+    const int32_t limit = read_shared(session->server_handle->timeout_seconds);
+    // The connection may have broken behind the step before.
+    const auto stay_connected = [&] { wait_for_connection(session->server_handle, limit); };
     for (const TanvoroJobAction action : {TANVORO_JOBACTION_PRESS_RECALL, TANVORO_JOBACTION_REMOVE_RASTER}) {
+        stay_connected();
         const TanvoroResult result = trpc_blocking_JOBM_performActionForSingleJob(session, action, job_id, nullptr);
         if (nb_is_canceled(nbticket)) return TANVORO_RESULT_CANCELED;
         if (result == TANVORO_RESULT_CONNECTION_FAILED) return result; // nobody knows what was done
     }
-    const int32_t limit = read_shared(session->server_handle->timeout_seconds);
     const TanvoroResult spooled = wait_for_status(session, job_id, is_spooled, limit, nbticket);
     if (spooled != TANVORO_RESULT_OK) return spooled;
     if (release) {
         AttributeList settings, list;
         settings.add("job release state", "production").add("queued for printing?", queued ? "yes" : "no");
         list.add("post rip settings", nullptr, false, settings.get());
-        trpc_blocking_JOBM_setJobAttributes(session, job_id, list.get(), nullptr);
+        stay_connected();
+        JOBM_setJobAttributes(session, job_id, list.get(), nullptr);
     }
+    stay_connected();
     if (nb_is_canceled(nbticket)) return TANVORO_RESULT_CANCELED;
     return trpc_blocking_JOBM_performAction(session, &job_id, 1, TANVORO_JOBACTION_RIP, nullptr);
 }
