@@ -830,38 +830,6 @@ TEST_F(ArchivesTest, AFullDiskLeavesNothing) {
     }
 }
 
-/// A call whose connection comes back is completed, and never twice.
-TEST_F(ArchivesTest, ALinkThatComesBack) {
-    const ShortSleeps sleeps;
-    LastingConnection connection(server);
-    connection->timeout_seconds = 0; // seconds pass too fast here
-    Session lasting(connection, JOBM_openSession, JOBM_closeSession);
-    const std::string job = peer.add_job("Menu", pattern(300000)), before = peer.state(job);
-    int32_t times = 1;
-    std::string folder;
-    for (const char *procedure :
-         {"JOBM_prepareArchiveEx", "FT_openSession", "FT_read64", "JOBM_finalizeArchive", "JOBM_setJobAttribute"}) {
-        server.answer(procedure, {.cut_before = true, .times = 1});
-        char *name = nullptr;
-        EXPECT_EQ(JOBM_archiveJob(lasting, job.c_str(), 1, 1, true, local.path().c_str(), &name, nullptr),
-                  TANVORO_RESULT_OK);
-        EXPECT_TRUE(connection.made(++times));
-        folder = local.path(taken(name));
-    }
-    EXPECT_EQ(std::distance(std::filesystem::directory_iterator(local.path()), {}), 5);
-    for (const char *procedure : {"FT_mktmpdir", "FT_write64", "JOBM_unarchiveFromPath"}) {
-        const bool last = procedure == std::string("JOBM_unarchiveFromPath");
-        server.answer(procedure, {.cut_before = true, .times = 1});
-        char *id = nullptr;
-        EXPECT_EQ(JOBM_unarchiveFromPath(lasting, true, folder.c_str(), &id, nullptr),
-                  last ? TANVORO_RESULT_CONNECTION_FAILED : TANVORO_RESULT_OK);
-        EXPECT_TRUE(connection.made(++times));
-        EXPECT_TRUE(last ? !id : peer.state(taken(id)) == before) << procedure;
-    }
-    EXPECT_EQ(jobs.all().size(), 3u);
-    EXPECT_EQ(peer.left(), 0u);
-}
-
 /// The files weigh as much as they have bytes.
 TEST_F(ArchivesTest, ProgressIsThatOfAllFiles) {
     constexpr int piece = 131072;
@@ -1054,6 +1022,84 @@ TEST_F(RelocationTest, WhatCannotBeRelocated) {
     EXPECT_EQ(jobs.all().size(), 1u);
 }
 
+/// A call whose connection comes back is completed, wherever it was cut, and nothing is made twice. Only a request
+/// that may have been carried out is not sent again.
+TEST_F(RelocationTest, ALinkThatComesBack) {
+    const ShortSleeps sleeps;
+    const CurrentFolder current(local.path());
+    LastingConnection connection(server);
+    connection->timeout_seconds = 0; // seconds pass too fast here
+    Session lasting(connection, JOBM_openSession, JOBM_closeSession);
+    const std::string source = pattern(1000), job = peer.add_job("Menu", source);
+    const std::string here = archive(job, true);
+    std::filesystem::create_directory("archives");
+    store("source", source);
+
+    const auto sources = [](const Jobs &jobs) {
+        Texts texts;
+        for (const JobPointer &made : jobs.all()) texts.push_back(jobs.data(made->id));
+        return texts;
+    };
+    const auto jobs_here = [&] { return sources(jobs); };
+    const auto archives_here = [&] {
+        Texts texts;
+        for (const auto &folder : std::filesystem::directory_iterator("archives"))
+            texts.push_back(contents(folder.path() / "00000000.000"));
+        return texts;
+    };
+    const auto archives_there = [&] {
+        Texts texts;
+        if (!peer.files.exists("/archive")) return texts;
+        for (const std::string &name : peer.files.list("/archive"))
+            texts.push_back(peer.files.content("/archive/" + name + "/00000000.000").text());
+        return texts;
+    };
+    char *name = nullptr;
+    const struct {
+        std::function<TanvoroResult()> call;
+        std::function<Texts()> made;
+        std::string sent_once;
+    } cases[] = {
+        {[&] { return JOBM_archiveJob(lasting, job.c_str(), 1, 1, true, "archives", &name, nullptr); },
+         archives_here},
+        {[&] { return JOBM_archiveJob(lasting, job.c_str(), 1, 1, false, "/archive", &name, nullptr); },
+         archives_there, "JOBM_prepareArchiveEx"},
+        {[&] { return JOBM_unarchiveFromPath(lasting, true, here.c_str(), &name, nullptr); }, jobs_here,
+         "JOBM_unarchiveFromPath"},
+        {[&] { return JOBM_duplicateAndReplaceSource(lasting, job.c_str(), "source", &name, nullptr); }, jobs_here,
+         "JOBM_unarchiveFromPath"},
+        {[&] {
+             Relocated moved;
+             const std::string next = peer.add_job("A", source);
+             const TanvoroResult result = moved.start(lasting, {next}, address, false, nullptr);
+             EXPECT_EQ(moved.results[0], result);
+             if (result != TANVORO_RESULT_OK) jobs.perform(TANVORO_JOBACTION_DELETE, next);
+             return result;
+         },
+         [&] { return sources(other.jobs); }, "JOBM_relocateJobs"},
+    };
+    for (const auto &[call, made, sent_once] : cases) {
+        server.forget();
+        EXPECT_EQ(call(), TANVORO_RESULT_OK);
+        std::set<std::string> steps;
+        for (const ReceivedCall &step : server.received()) steps.insert(step.name);
+        for (const std::string &step : steps)
+            for (const bool answered : {false, true}) {
+                SCOPED_TRACE(step + (answered ? " is answered" : ""));
+                tanvoro_free(std::exchange(name, nullptr));
+                const size_t before = made().size();
+                const int32_t times = connection.times_made();
+                server.answer(step, {.cut_before = !answered, .cut_after = answered, .times = 1});
+                const bool lost = step == sent_once && !answered;
+                EXPECT_EQ(call(), lost ? TANVORO_RESULT_CONNECTION_FAILED : TANVORO_RESULT_OK);
+                EXPECT_TRUE(made() == Texts(before + !lost, source));
+                EXPECT_TRUE(connection.made(times + 1));
+            }
+    }
+    tanvoro_free(name);
+    EXPECT_EQ(peer.left(), 0u);
+}
+
 /// What has not begun stays so, and each job has its result.
 TEST_F(RelocationTest, ACancelEndsItForAllJobs) {
     Texts list;
@@ -1078,6 +1124,20 @@ TEST_F(RelocationTest, ACancelEndsItForAllJobs) {
             EXPECT_EQ(other.jobs.all().size(), 0u);
             server.forget();
         }
+
+    // The server has sent a job before it heard of the cancel.
+    const std::vector<int32_t> results = {TANVORO_RESULT_OK, TANVORO_RESULT_CANCELED};
+    server.answer("JOBM_relocateJobs",
+                  {.serve = outputs("results", results, "new_job_ids", Texts{"X1", ""}), .held = true});
+    Ticket ticket;
+    EXPECT_EQ(relocated.start(session, {list[0], list[1]}, address, true, ticket), TANVORO_RESULT_OK);
+    ASSERT_TRUE(server.wait_for_calls("JOBM_relocateJobs"));
+    EXPECT_EQ(NB_cancel(ticket), TANVORO_RESULT_OK);
+    server.release();
+    EXPECT_EQ(ticket.result(), TANVORO_RESULT_CANCELED);
+    ASSERT_TRUE(relocated.count == 2 && relocated.results && relocated.ids);
+    EXPECT_EQ(std::vector<int32_t>(relocated.results, relocated.results + 2), results);
+    EXPECT_STREQ(relocated.ids[0], "X1");
 }
 
 /// They share a folder of the workstation.

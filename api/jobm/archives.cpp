@@ -1,6 +1,7 @@
 // Archives of jobs, on the server or on this workstation: they are made, restored as new jobs, and deleted.
 #include "api/jobm/prepared_archive.h"
 #include "api/shared/features.h"
+#include "api/shared/pause.h"
 #include "api/shared/text.h"
 #include "api/shared/transfer.h"
 #include "bodies/jobm.h"
@@ -146,8 +147,10 @@ TanvoroResult restore_from_client(TanvoroSessionHandle *session, const char *job
     if (utf8) read_attribute(session, job_id, "utf8title", utf8_title);
     const TanvoroResult result = trpc_blocking_JOBM_unarchiveFromPath(session, true, folder, &id.value, caller);
     const char *new_title = utf8 ? utf8_title.value : title;
-    if (result == TANVORO_RESULT_OK && id.value && new_title)
+    if (result == TANVORO_RESULT_OK && id.value && new_title) {
+        await_connection(session->server_handle);
         JOBM_setJobAttribute(session, id.value, utf8 ? "utf8title" : "title", new_title, nullptr);
+    }
     if (new_job_id) *new_job_id = id.release();
     return result;
 }
@@ -182,9 +185,12 @@ TanvoroResult trpc_blocking_JOBM_archiveJobEx(TanvoroSessionHandle *session, con
     // server may also have made one before it heard of a cancel.
     if (archive_name) *archive_name = archive.name.release();
     do_not_repeat();
-    if (result == TANVORO_RESULT_OK && full_archive)
-        result = trpc_physical_JOBM_finalizeArchive(session, job_id, archive_to_client, path.c_str(), nullptr);
-    return result == TANVORO_RESULT_OK ? record_path(session, job_id, path) : result;
+    if (result != TANVORO_RESULT_OK) return result;
+    return repeat_when_connected(session->server_handle, nbticket, [&] {
+        if (full_archive)
+            result = trpc_physical_JOBM_finalizeArchive(session, job_id, archive_to_client, path.c_str(), nullptr);
+        return result == TANVORO_RESULT_OK ? record_path(session, job_id, path) : result;
+    });
 }
 
 TanvoroResult trpc_blocking_JOBM_archiveJob(TanvoroSessionHandle *session, const char *job_id,
@@ -202,8 +208,8 @@ TanvoroResult trpc_blocking_JOBM_unarchiveFromPath(TanvoroSessionHandle *session
     if (unarchive_from_client && !*path) return TANVORO_RESULT_BAD_PARAM; // the root of a disk
     const std::string folder = folder_path(path);
     if (folder.empty()) return TANVORO_RESULT_BAD_PATH;
-    const auto restore = [&](const std::string &place) {
-        do_not_repeat(); // there would be a second job
+    const auto restore = [&](const std::string &place) -> TanvoroResult {
+        if (nb_is_canceled(nbticket)) return TANVORO_RESULT_CANCELED;
         return trpc_physical_JOBM_unarchiveFromPath(session, unarchive_from_client, place.c_str(), job_id, nullptr);
     };
     if (!unarchive_from_client) return restore(folder);
@@ -234,13 +240,17 @@ TanvoroResult trpc_blocking_JOBM_unarchiveFromClientWithAction(TanvoroSessionHan
                                                                TanvoroJobAction action, char **job_id,
                                                                TanvoroNBTicket *nbticket) {
     if (job_id) *job_id = nullptr;
-    do_not_repeat(); // there would be a second job
     Returned<char> id;
     TanvoroResult result = run_inner_call(nbticket, {}, [&](TanvoroNBTicket *ticket) {
         return JOBM_unarchiveFromPath(session, true, path, &id.value, ticket);
     });
     if (result == TANVORO_RESULT_OK && !id.value) return TANVORO_RESULT_GENERAL_FAILURE; // on which job to act?
-    if (result == TANVORO_RESULT_OK) result = JOBM_performActionForSingleJob(session, action, id.value, nullptr);
+    if (result == TANVORO_RESULT_OK) {
+        do_not_repeat(); // there would be a second job
+        await_connection(session->server_handle);
+        result = nb_is_canceled(nbticket) ? TANVORO_RESULT_CANCELED
+                                          : JOBM_performActionForSingleJob(session, action, id.value, nullptr);
+    }
     if (job_id) *job_id = id.release(); // also that of a job which the server has made before it heard of a cancel
     return result;
 }

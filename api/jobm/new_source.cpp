@@ -1,6 +1,7 @@
 // A new job from an old one with another source: the old job's archive is fetched, gets the new source file, and is
 // restored.
 #include "api/jobm/prepared_archive.h"
+#include "api/shared/pause.h"
 #include "bodies/jobm.h"
 #include "platform/ticket.h"
 #include <tanvoro/jobm.h>
@@ -56,7 +57,9 @@ TanvoroResult trpc_blocking_JOBM_duplicateAndReplaceSource(TanvoroSessionHandle 
     do_not_repeat(); // what is read from a pipe now is gone
     if (copy_local_file(path, (folder.path() + source_file).c_str()) != 0) return TANVORO_RESULT_ITEM_NOT_FOUND;
     return run_inner_call(nbticket, {.share = share, .every = 1, .count = true}, [&](TanvoroNBTicket *ticket) {
-        return JOBM_unarchiveFromPath(session, true, folder.path().c_str(), new_job_id, ticket);
+        return repeat_when_connected(session->server_handle, nbticket, [&] {
+            return JOBM_unarchiveFromPath(session, true, folder.path().c_str(), new_job_id, ticket);
+        });
     });
 }
 

@@ -5,6 +5,7 @@
 #include "api/shared/inner_call.h"
 #include "api/shared/inner_session.h"
 #include "api/shared/memory.h"
+#include "api/shared/pause.h"
 #include "api/shared/text.h"
 #include "bodies/jobm.h"
 #include "platform/handle.h"
@@ -13,6 +14,7 @@
 #include <tanvoro/init.h>
 #include <tanvoro/jobm.h>
 
+#include <optional>
 #include <span>
 
 namespace tanvoro {
@@ -117,15 +119,17 @@ void Relocation::give_all(TanvoroResult result) {
 TanvoroResult Relocation::by_server(const std::string &address, const char *user, const char *password) {
     const StepProgress progress = {.share = 100, .most = 99.5f, .every = 1, .count = true};
     const TanvoroResult result = run_inner_call(caller, progress, [&](TanvoroNBTicket *ticket) {
-        return trpc_physical_JOBM_relocateJobs(session, jobs, copies ? &new_ids.texts : nullptr, &results.value,
-                                               &count, address.c_str(), user, password, ticket);
+        return repeat_when_connected(session->server_handle, caller, [&] {
+            return trpc_physical_JOBM_relocateJobs(session, jobs, copies ? &new_ids.texts : nullptr, &results.value,
+                                                   &count, address.c_str(), user, password, ticket);
+        });
     });
-    if (is_unanswered(result)) give_all(result);
-    if (result != TANVORO_RESULT_OK) return result;
     for (; count > number; count--) // the program's list is no longer than it said
         if (new_ids.texts) tanvoro_core_free(new_ids.texts[count - 1]);
     const bool told = count > 0 && results.value && (!copies || new_ids.texts);
-    return told ? TANVORO_RESULT_OK : TANVORO_RESULT_FUNCTION_NOT_AVAILABLE;
+    if (told && result == TANVORO_RESULT_CANCELED) return result; // it had answered before it heard of that
+    if (is_unanswered(result)) give_all(result);
+    return result == TANVORO_RESULT_OK && !told ? TANVORO_RESULT_FUNCTION_NOT_AVAILABLE : result;
 }
 
 /// The archive of a job on its way. It goes whatever becomes of the job.
@@ -143,8 +147,10 @@ public:
         Returned<char> name;
         const TanvoroResult result =
             run_inner_call(caller, {.share = 49, .every = 1}, [&](TanvoroNBTicket *ticket) {
-                return JOBM_archiveJobEx(session, job_id, true, true, true, working_folder, &name.value, false,
-                                         ticket);
+                return repeat_when_connected(session->server_handle, caller, [&] {
+                    return JOBM_archiveJobEx(session, job_id, true, true, true, working_folder, &name.value, false,
+                                             ticket);
+                });
             });
         if (safe_name(name.value) && std::string_view(name.value).starts_with("QVZ"))
             path_ = std::string(working_folder) + name.value;
@@ -156,9 +162,24 @@ private:
     std::string path_;
 };
 
-TanvoroResult delete_job(JobSession &session, const char *job_id) {
-    const TanvoroResult result = JOBM_performAction(session.get(), &job_id, 1, TANVORO_JOBACTION_DELETE, nullptr);
-    return result == TANVORO_RESULT_JOB_NOT_FOUND ? TANVORO_RESULT_OK : result; // somebody else was faster
+/// Deletes a job that shall not be on both servers. When the answer was lost, or a cancel has cut it off, the
+/// server is asked again: it gives no number twice, so a job that is not there any more has been deleted.
+TanvoroResult delete_job(JobSession &session, const char *job_id, const TanvoroNBTicket *caller) {
+    const TanvoroServerHandle *server = session.get()->server_handle;
+    const auto ask = [&] {
+        return JOBM_performAction(session.get(), &job_id, 1, TANVORO_JOBACTION_DELETE, nullptr);
+    };
+    TanvoroResult result = repeat_when_connected(server, caller, ask);
+    if (is_unanswered(result)) {
+        await_connection(server);
+        result = ask();
+    }
+    return result == TANVORO_RESULT_JOB_NOT_FOUND ? TANVORO_RESULT_OK : result;
+}
+
+/// Whether a server cannot be reached any more.
+bool is_gone(const TanvoroServerHandle *server) noexcept {
+    return !is_connected(server) && !reconnects(server);
 }
 
 /// Brings one job to the other server. It leaves the first one only when the other has named the new job.
@@ -170,6 +191,8 @@ TanvoroResult Relocation::relocate(int32_t job, JobSession &source, JobSession &
         outcome = result == TANVORO_RESULT_CANCELED ? result : TANVORO_RESULT_JOB_NOT_FOUND;
         return result;
     }
+    if (!copies && is_gone(session->server_handle)) // the job would be on both
+        return outcome = TANVORO_RESULT_CONNECTION_FAILED;
     Returned<char> new_id;
     result = run_inner_call(caller, {.share = 49, .every = 1, .count = true}, [&](TanvoroNBTicket *ticket) {
         return JOBM_unarchiveFromPath(destination.get(), true, archive.path().c_str(), &new_id.value, ticket);
@@ -179,14 +202,16 @@ TanvoroResult Relocation::relocate(int32_t job, JobSession &source, JobSession &
     outcome = result;
     if (result != TANVORO_RESULT_OK) {
         // A cancel can come when the new job is there already.
-        if (named && result == TANVORO_RESULT_CANCELED) delete_job(destination, new_id.value);
+        const bool made = named && result == TANVORO_RESULT_CANCELED;
+        if (made && delete_job(destination, new_id.value, caller) != TANVORO_RESULT_OK && copies)
+            new_ids.texts[job] = new_id.release();
         return result;
     }
-    if (copies)
+    if (copies) {
         new_ids.texts[job] = new_id.release();
-    else
-        outcome = delete_job(source, jobs[job]); // one that stays is on both servers
-    return outcome;
+        return result;
+    }
+    return outcome = delete_job(source, jobs[job], caller); // one that stays is on both servers
 }
 
 /// Carries the jobs over this workstation.
@@ -202,14 +227,16 @@ TanvoroResult Relocation::by_client(TanvoroServerHandle *destination) {
 TanvoroResult Relocation::relocate_all(TanvoroServerHandle *destination) {
     JobSession to(destination);
     if (!to) return to.result();
-    JobSession from(session->server_handle);
-    if (!from) return from.result();
+    std::optional<JobSession> from;
+    TanvoroResult result = repeat_when_connected(session->server_handle, caller,
+                                                 [&] { return from.emplace(session->server_handle).result(); });
+    if (result != TANVORO_RESULT_OK) return result;
     SharedFolder folder;
     if (!folder.enter(working_folder)) return TANVORO_RESULT_CANNOT_ACCESS_LOCAL_PATH;
-    TanvoroResult result = TANVORO_RESULT_OK;
     for (int32_t i = 0; i < number; i++) {
+        if (is_gone(session->server_handle) || is_gone(destination)) return TANVORO_RESULT_CONNECTION_FAILED;
         try {
-            result = relocate(i, from, to);
+            result = relocate(i, *from, to);
         } catch (...) { // the program shall hear of the jobs that have gone before
             result = results.value[i] = result_of_exception();
         }

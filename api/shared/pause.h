@@ -25,4 +25,18 @@ inline void await_connection(const TanvoroServerHandle *server) noexcept {
     wait_for_connection(server, 10);
 }
 
+/// Makes a step of longer work, and makes it again when it has failed with its connection and that comes back:
+/// until a cancel, and as long as the handle's time limit allows. For steps that can be made twice, and for the
+/// start of calls on a ticket: one that has failed has begun nothing.
+template <class Step>
+TanvoroResult repeat_when_connected(const TanvoroServerHandle *server, const TanvoroNBTicket *ticket, Step step) {
+    constexpr Milliseconds look(250);
+    const Moment end = reconnects(server) ? moment_after(read_shared(server->timeout_seconds)) : Moment::min();
+    for (;;) {
+        const TanvoroResult result = step();
+        if (result != TANVORO_RESULT_CONNECTION_FAILED || clock_now() >= end || !reconnects(server)) return result;
+        if (!pause(ticket, look)) return TANVORO_RESULT_CANCELED;
+    }
+}
+
 } // namespace tanvoro
