@@ -5,7 +5,7 @@
 
 /* Gets what the library has to say, such as why a connect failed. */
 static void tell(char *text, void *file) {
-    fputs(text, file);
+    fputs(text, (FILE *)file);
 }
 
 int main(int argc, char **argv) {

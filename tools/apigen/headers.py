@@ -26,12 +26,17 @@ CONVENTIONS = """\
  * - Threads: functions may be called on any thread, also on the same connection at once. Threads that make many calls
  *   at the same time get about three times as many through with a connection each. Callbacks mostly run on threads of
  *   the library.
- * - Broken connections: calls give TANVORO_RESULT_CONNECTION_FAILED, but a subscription (JOBM_getEvents and its like)
- *   does not end: it only hears nothing more. INIT_monitorServer, on a ticket, ends when the server answers no more.
+ * - Broken connections: calls give TANVORO_RESULT_CONNECTION_FAILED. The server may have done what a call asked for
+ *   all the same, and only its answer was lost; so it is after TANVORO_RESULT_TIMEOUT. Look before you repeat a call
+ *   that must not be done twice: its comment says so. A subscription (JOBM_getEvents and its like) does not end, it
+ *   only hears nothing more. INIT_monitorServer, on a ticket, ends when the server answers no more.
  * - Reconnects: INIT_connect can renew a broken connection by itself. The count of its ticket (NB_checkTicket,
- *   NB_registerProgressCallback) grows by one with every connection that it makes. Subscriptions go on then, but what
- *   changed meanwhile is not told, and the job list that JOBM_getEvents begins with does not come again. Sessions are
- *   not opened again, and the server may have ended them. To miss nothing, open new ones then and subscribe anew.
+ *   NB_registerProgressCallback) grows by one with every connection that it makes. Calls that were under way wait for
+ *   the new connection, as long as their time limit allows, and are made again on it; only those that must not be done
+ *   twice end with TANVORO_RESULT_CONNECTION_FAILED, and so do calls that begin while there is no connection.
+ *   Subscriptions go on, but what changed meanwhile is not told, and the job list that JOBM_getEvents begins with does
+ *   not come again. Sessions are not opened again, and the server may have ended them. To miss nothing, open new ones
+ *   then and subscribe anew.
  * - Call trace: with a file's name in the environment variable TRPCDUMP, every call is written there with its
  *   parameters; trpc_tanvoro_global_set_dumpfile changes the name while the program runs.
  */
@@ -74,6 +79,9 @@ typedef uint64_t uint64;
 typedef float float32;
 #endif
 """
+
+# What the comments of functions say that are not repeated on a new connection.
+LEFT_OPEN = "TANVORO_RESULT_CONNECTION_FAILED leaves open whether the server has done it: look before you call again."
 
 
 def comment(text: str | None, indent: str = "") -> str:
@@ -130,6 +138,8 @@ class Headers:
                 buffers.setdefault(d.size_name, []).append(d.name if d.pointer == "*" else f"each entry of {d.name}")
         for size, names in buffers.items():
             says += f" There must be room for {size} bytes in {either(names, 'and')}."
+        if f.once or (f.sent_once and not f.has_body):
+            says += f" {LEFT_OPEN}"
         return comment(says) + self.prototype(f.name, f.parameters, f.returns)
 
     def enumeration(self, e: Enumeration) -> str:
