@@ -572,4 +572,35 @@ TEST_F(ConnectionTest, WindowsChecksTheLoginsOfItsDomain) {
               TANVORO_RESULT_AUTH_USER_AUTH_NOT_SUPPORTED);
 }
 
+TEST_F(ConnectionTest, ADomainUserIsNamedAgainOnlyWhenTheLinkWasLost) {
+    const ShortSleeps short_sleeps;
+    const CorpDomain domain;
+    server.accounts.add("CORP/:anna", "");
+    const struct {
+        const char *procedure;
+        ScriptedAnswer answer;
+        TanvoroResult result;
+    } steps[] = {
+        {"AUTH_validateUser", {.result = TANVORO_RESULT_AUTH_ITEM_NOT_FOUND}, TANVORO_RESULT_AUTH_ITEM_NOT_FOUND},
+        {"trpc_set_authenticated_user", {.result = -5}, TANVORO_RESULT_ACCESS_DENIED},
+        {"AUTH_resolveLdapDomain", {.cut_before = true, .times = 1}, TANVORO_RESULT_OK},
+        {"AUTH_validateUser", {.cut_before = true, .times = 1}, TANVORO_RESULT_OK},
+        {"trpc_set_authenticated_user", {.cut_before = true, .times = 1}, TANVORO_RESULT_OK},
+    };
+    for (const auto &step : steps) {
+        SCOPED_TRACE(step.procedure);
+        server.forget();
+        server.answer(step.procedure, step.answer);
+        TanvoroServerHandle *made = nullptr;
+        EXPECT_EQ(INIT_connect_auto("127.0.0.1", "CORP\\anna", nullptr, nullptr, nullptr, nullptr, server.port(),
+                                    -1, 10, 3, 0, 0, &made, nullptr),
+                  step.result);
+        EXPECT_EQ(calls(step.procedure), made ? 2 : 1);
+        if (made) {
+            EXPECT_EQ(INIT_disconnect(made, nullptr), TANVORO_RESULT_OK);
+        }
+        server.answer(step.procedure, {});
+    }
+}
+
 } // namespace

@@ -118,7 +118,10 @@ TanvoroResult Attempt::connect() {
     reached("CHECKPOINT 7");
     if (result == TANVORO_RESULT_OK && login_due_) result = log_in();
     if (result == TANVORO_RESULT_OK) result = introduce();
-    if (result == TANVORO_RESULT_OK && request_.domain_login && !login_due_) result = name_domain_user();
+    if (result == TANVORO_RESULT_OK && request_.domain_login && !login_due_) {
+        result = name_domain_user();
+        domain_user_refused_ = result != TANVORO_RESULT_OK && result != TANVORO_RESULT_CONNECTION_FAILED;
+    }
     return result == TANVORO_RESULT_OK ? hand_over() : result;
 }
 
@@ -337,7 +340,9 @@ TanvoroResult Attempt::name_domain_user() {
     const TanvoroResult result = find_domain_user(server_, request_.domain_login, auth_name);
     if (result != TANVORO_RESULT_OK || server_.protocol_version <= 15) return result;
     tanvoro_print_error("trpc_set_authenticated_user %s\n", auth_name.c_str());
-    if (tell("trpc_set_authenticated_user", auth_name.c_str()) != 0) return TANVORO_RESULT_ACCESS_DENIED;
+    const int32_t answer = tell("trpc_set_authenticated_user", auth_name.c_str());
+    if (answer == call_link_lost) return TANVORO_RESULT_CONNECTION_FAILED;
+    if (answer != 0) return TANVORO_RESULT_ACCESS_DENIED;
     use(auth_name, nullptr);
     domain_user_named_ = true;
     return TANVORO_RESULT_OK;

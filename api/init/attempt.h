@@ -21,6 +21,8 @@ public:
     Attempt &operator=(const Attempt &) = delete;
 
     TanvoroResult run() noexcept;
+    /// Whether the result is the server's answer to the Windows user.
+    bool refuses_domain_user() const noexcept { return domain_user_refused_; }
 
 private:
     struct Protocol;
@@ -62,6 +64,7 @@ private:
     bool meridor_codebase_ = false;
     bool utf8_accepted_ = false;
     bool domain_user_named_ = false;
+    bool domain_user_refused_ = false;
     const char *accepted_name_ = nullptr; // of the application
     const char *accepted_key_ = nullptr;
 };

@@ -49,8 +49,7 @@ bool is_final(TanvoroResult result) noexcept {
     case TANVORO_RESULT_OK:
     case TANVORO_RESULT_ACCESS_DENIED:
     case TANVORO_RESULT_ITEM_NOT_FOUND:
-    case TANVORO_RESULT_CERT_INVALID_CERTIFICATE:
-    case TANVORO_RESULT_AUTH_USER_AUTH_NOT_SUPPORTED: return true;
+    case TANVORO_RESULT_CERT_INVALID_CERTIFICATE: return true;
     default: return false;
     }
 }
@@ -59,8 +58,10 @@ bool is_final(TanvoroResult result) noexcept {
 TanvoroResult try_to_connect(const ConnectRequest &request, int32_t max_tries, TanvoroServerHandle &handle,
                              TanvoroNBTicket *ticket) {
     for (int32_t tried = 1;; tried++) {
-        const TanvoroResult result = Attempt(request, handle, ticket).run();
-        if (is_final(result) || tried == max_tries || !pause(ticket, pause_after(tried))) return result;
+        Attempt attempt(request, handle, ticket);
+        const TanvoroResult result = attempt.run();
+        const bool in_vain = is_final(result) || attempt.refuses_domain_user();
+        if (in_vain || tried == max_tries || !pause(ticket, pause_after(tried))) return result;
     }
 }
 

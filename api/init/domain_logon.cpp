@@ -53,6 +53,7 @@ TanvoroResult find_domain_user(TanvoroServerHandle &server, const char *login, s
     const TanvoroResult result = AUTH_validateUser(&server, name, nullptr);
     if (result == TANVORO_RESULT_OK) return result;
     tanvoro_print_error("AUTH_validateUser returned error %s\n", name);
+    if (is_unanswered(result)) return result;
     const bool unable = result == TANVORO_RESULT_FUNCTION_NOT_AVAILABLE;
     tanvoro_trace("The server does not accept the Windows user \"%s\": %s.\n", name,
                   unable ? "use a login of its own" : "ask for an account there");
