@@ -117,6 +117,7 @@ TEST_F(ConnectedTest, AConnectionThatIsForcedDownRefusesEverythingButItsEnd) {
 }
 
 TEST_F(ConnectedTest, AConnectionCanHaveACallTraceOfItsOwn) {
+    trpc_tanvoro_global_set_dumpfile(nullptr); // whatever the environment says
     const LocalFolder local;
     const std::string file = local.path("trace");
     const auto trace_size = [&] { return contents(file).size(); };

@@ -148,6 +148,7 @@ TEST(Trace, Assertions) {
 }
 
 TEST(Trace, TheFileNameOfTheProcess) {
+    trpc_tanvoro_global_set_dumpfile(nullptr); // whatever the environment says
     EXPECT_FALSE(trpc_tanvoro_global_has_dumpfile());
     trpc_tanvoro_global_set_dumpfile("a.log");
     trpc_tanvoro_global_set_dumpfile("b.log");
