@@ -77,6 +77,12 @@ TEST_F(JobWaitsTest, ARipCanLeaveTheSameJob) {
     EXPECT_EQ(trpc_blocking_JOBM_ripJob(other.session, job.c_str(), id, nullptr), TANVORO_RESULT_OK);
     EXPECT_EQ(id, job);
     EXPECT_EQ((*jobs.find(job))["status"], "done ripping");
+
+    LastingConnection connection(server);
+    Session own(connection, JOBM_openSession, JOBM_closeSession);
+    server.answer("JOBM_getJobAttribute", {.cut_before = true, .times = 1});
+    EXPECT_EQ(JOBM_ripJob(own, job.c_str(), nullptr, nullptr), TANVORO_RESULT_OK);
+    EXPECT_EQ((*jobs.find(job))["status"], "done ripping") << "the wait outlasts its connection";
 }
 
 TEST_F(JobWaitsTest, EventsTellTheOutcome) {
@@ -269,6 +275,20 @@ TEST_F(JobWaitsTest, ARecallOutlastsABrokenConnection) {
 
 // ---- Waits end
 
+TEST_F(JobWaitsTest, ACanceledDuplicateIsNamed) {
+    const std::string job = jobs.add();
+    server.answer("JOBM_duplicateJob", {.held = true, .times = 1});
+    char id[TANVORO_JOB_ID_MAX] = "";
+    Ticket ticket;
+    EXPECT_EQ(JOBM_performActionAndWaitForNewJobID(session, TANVORO_JOBACTION_DUPLICATE, job.c_str(), id, ticket),
+              TANVORO_RESULT_OK);
+    EXPECT_TRUE(server.wait_for_calls("JOBM_duplicateJob"));
+    NB_cancel(ticket);
+    server.release();
+    EXPECT_EQ(ticket.result(), TANVORO_RESULT_CANCELED);
+    EXPECT_EQ(id, jobs.all().back()->id);
+}
+
 TEST_F(JobWaitsTest, EveryWaitCanEnd) {
     static constexpr char action[] = "JOBM_performAction", question[] = "JOBM_getJobAttribute";
     struct Wait {
@@ -293,22 +313,35 @@ TEST_F(JobWaitsTest, EveryWaitCanEnd) {
         {[this](auto *, auto *) { server.cut(); }, TANVORO_RESULT_CONNECTION_FAILED},
         {[](auto *handle, auto *) { INIT_forceDisconnect(handle); }, TANVORO_RESULT_CONNECTION_FAILED},
     };
-    server.answer(question, {.serve = outputs("value", "ripping")});
-    for (const bool answered : {true, false})
+    for (const char *silent : {"", action, question})
         for (size_t i = 0; i < std::size(waits); i++)
             for (size_t j = 0; j < std::size(ends); j++) {
-                if (!answered && j == 2) continue; // it leaves calls alone that are under way
+                if (silent == question && waits[i].last_call != question) continue;
+                if (*silent && j == 2) continue; // it leaves calls alone that are under way
                 const auto &[end, expected] = ends[j];
-                server.answer(action, {.result = 0, .silent = !answered});
+                server.answer(action, {.result = 0, .silent = silent == action});
+                server.answer(question, {.serve = outputs("value", "ripping"), .silent = silent == question});
                 jobs.rip_into_new_jobs(waits[i].new_job);
                 server.forget();
                 JobProgram program(server);
                 Ticket ticket;
                 EXPECT_EQ(waits[i].start(program.session, ticket), TANVORO_RESULT_OK);
-                EXPECT_TRUE(server.wait_for_calls(answered ? waits[i].last_call : action));
+                EXPECT_TRUE(server.wait_for_calls(*silent ? silent : waits[i].last_call));
                 end(program.connection, ticket);
-                EXPECT_EQ(ticket.result(), expected) << i << " " << j << " " << answered;
+                EXPECT_EQ(ticket.result(), expected) << i << " " << j << " " << silent;
             }
+}
+
+TEST_F(JobWaitsTest, NoWaitOutlastsAConnectionThatIsForcedDown) {
+    LastingConnection connection(server);
+    Session own(connection, JOBM_openSession, JOBM_closeSession);
+    server.answer("JOBM_getJobAttribute", {.serve = outputs("value", "ripping")});
+    const std::string job = jobs.add();
+    Ticket ticket;
+    EXPECT_EQ(JOBM_recallAndRerip(own, job.c_str(), false, false, ticket), TANVORO_RESULT_OK);
+    EXPECT_TRUE(server.wait_for_calls("JOBM_getJobAttribute"));
+    EXPECT_EQ(INIT_forceDisconnect(connection), TANVORO_RESULT_OK);
+    EXPECT_EQ(ticket.result(), TANVORO_RESULT_CONNECTION_FAILED);
 }
 
 TEST_F(JobWaitsTest, AWaitInsideACallbackIsCanceledWithTheSubscription) {
