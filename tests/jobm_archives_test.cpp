@@ -1079,6 +1079,7 @@ TEST_F(RelocationTest, ALinkThatComesBack) {
          [&] { return sources(other.jobs); }, "JOBM_relocateJobs"},
     };
     for (const auto &[call, made, sent_once] : cases) {
+        tanvoro_free(std::exchange(name, nullptr));
         server.forget();
         EXPECT_EQ(call(), TANVORO_RESULT_OK);
         std::set<std::string> steps;

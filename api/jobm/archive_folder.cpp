@@ -5,6 +5,7 @@
 #include <algorithm>
 #include <array>
 #include <atomic>
+#include <cerrno>
 #include <cstdio>
 #include <functional>
 
@@ -51,16 +52,20 @@ bool ArchiveFolder::make(const std::string &parent, const char *title, bool utf8
     std::ranges::replace_if(simple, std::not_fn(fits_everywhere), '_');
     if (make_named(parent, plain, utf8) || make_named(parent, simple, utf8)) return true;
     constexpr int attempts = 100; // other programs may be archiving jobs with the same title there just now
-    for (int i = 0; i < attempts; i++)
+    for (int i = 0; i < attempts; i++) {
         if (make_named(parent, "QVZ" + new_digits(), utf8)) return true;
+        if (errno != EEXIST) break;
+    }
     return false;
 }
 
 /// The name holds a title from the server, which must not lead to another place, and may be in an older encoding.
+/// When this fails, errno is set.
 bool ArchiveFolder::make_named(const std::string &parent, const std::string &name, bool utf8) {
     std::string path = parent + name + '\\';
     const bool fits = safe_name(name.c_str()) && valid_file_name(name.c_str(), true) && path.size() <= path_max &&
                       valid_file_name((path + source_file).c_str(), utf8);
+    if (!fits) errno = EINVAL;
     if (!fits || create_folder(path.c_str()) != 0) return false;
     name_ = name;
     path_ = std::move(path);
@@ -75,10 +80,10 @@ SharedFolder::~SharedFolder() {
 
 bool SharedFolder::enter(const std::string &path) {
     path_ = path;
-    constexpr int attempts = 3; // somebody else may just remove it
+    constexpr int attempts = 100; // somebody else may just remove it
     for (int i = 0; i < attempts; i++) {
-        if (create_or_take_folder(path.c_str()) != 0) return false;
-        if (own_.emplace().make(path, "in use")) return true;
+        if (create_or_take_folder(path.c_str()) == 0 && own_.emplace().make(path, "in use")) return true;
+        if (errno != ENOENT) break;
     }
     own_.reset();
     return false;
