@@ -57,7 +57,7 @@ std::string FileContent::read(int64_t offset, int64_t size) const {
     for (auto block = blocks_.lower_bound(offset / block_size);
          block != blocks_.end() && block->first * block_size < end; ++block) {
         const int64_t start = block->first * block_size;
-        const int64_t from = std::max(start, offset), to = std::min(start + block_size, end);
+        const int64_t from = std::max(start, offset), to = start + std::min(block_size, end - start);
         std::memcpy(bytes.data() + (from - offset), block->second.data() + (from - start),
                     static_cast<size_t>(to - from));
     }
