@@ -83,6 +83,10 @@ bool DatagramSocket::receive(Datagram &datagram, Peer &from, size_t room) const 
     return true;
 }
 
+void DatagramSocket::shut() const noexcept {
+    ::shutdown(descriptor_, SHUT_RDWR);
+}
+
 void wait_for_datagrams(std::span<const DatagramSocket> sockets, Moment end) {
     std::vector<pollfd> waits;
     for (const DatagramSocket &socket : sockets) waits.push_back({.fd = socket.descriptor_, .events = POLLIN});

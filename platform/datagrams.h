@@ -40,6 +40,8 @@ public:
     /// Takes a datagram that has arrived; false when there is none. One that is longer than the room given counts
     /// as lost.
     bool receive(Datagram &datagram, Peer &from, size_t room = 8192) const;
+    /// Nobody waits for its datagrams any more.
+    void shut() const noexcept;
 
 private:
     friend void wait_for_datagrams(std::span<const DatagramSocket> sockets, Moment end);

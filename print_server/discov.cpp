@@ -30,7 +30,7 @@ Discovery::Discovery(Server &server, DiscoveryOptions options) : server_(server)
 
 Discovery::~Discovery() {
     ended_ = true;
-    sockets_.at(0).send(sockets_.at(0).own(), {}); // any datagram wakes the thread
+    sockets_.at(0).shut(); // wakes the thread
     thread_.join();
 }
 
@@ -40,8 +40,7 @@ uint16_t Discovery::listen(std::vector<DatagramSocket> &sockets, uint16_t port) 
         in_addr number{};
         if (inet_pton(AF_INET, address.c_str(), &number) != 1)
             throw std::runtime_error(address + " is no IPv4 address");
-        const bool broadcasts = true; // the address may be one at which many hear
-        const DatagramSocket &socket = sockets.emplace_back(Peer{ntohl(number.s_addr), port}, broadcasts);
+        const DatagramSocket &socket = sockets.emplace_back(Peer{ntohl(number.s_addr), port});
         if (!socket) throw std::runtime_error("cannot listen for datagrams at port " + std::to_string(port));
         port = socket.own().port;
     }

@@ -73,6 +73,18 @@ protected:
         clock_set_speed(0);
         return found;
     }
+    /// Searches on the network of the calling thread, until the only address of the servers was probed so often.
+    std::vector<ServerRecord> search_here(const char *low, const char *high, const DiscoveryOptions &options,
+                                          int probes) {
+        const Discovery &servers = serve(options);
+        std::vector<ServerRecord> found;
+        std::thread searching(
+            [&] { EXPECT_EQ(run({.seconds = 1, .low = low, .high = high}, found), TANVORO_RESULT_OK); });
+        EXPECT_TRUE(eventually([&] { return servers.probes()[options.addresses[0]] == probes; }));
+        clock_advance(2s);
+        searching.join();
+        return found;
+    }
     /// Lets a search of a second, which has begun, end as late as it may, and gives the servers found as "ADDRESS
     /// NAME: DEVICE, DEVICE".
     Texts finish() {
@@ -157,6 +169,8 @@ TEST_F(DiscoveryTest, ABroadcastReachesThoseWhoHearIt) {
     EXPECT_EQ(search_in_vain("127.255.255.250", "127.255.255.255"), Texts());
 }
 
+constexpr char needs[] = "needs root and the program ip";
+
 /// Runs something on a thread that has a network of its own, which goes with it: 10.9.0.0/16, where these parts of
 /// it are this computer's and nobody has another address. False where the system does not allow that.
 bool run_on_own_network(const Texts &own, const std::function<void()> &work) {
@@ -183,17 +197,19 @@ TEST_F(DiscoveryTest, AbsentComputersHideNoServer) {
     for (int i = 0; i < 200; ++i)
         parts.push_back("10.9." + std::to_string(1 + i / 32) + "." + std::to_string(i % 32 * 8) + "/30");
     const auto search = [&] {
-        Discovery &servers = serve({.addresses = {"0.0.0.0"}});
-        std::vector<ServerRecord> found;
-        std::thread searching([&] {
-            EXPECT_EQ(run({.seconds = 1, .low = "10.9.1.0", .high = "10.9.7.67"}, found), TANVORO_RESULT_OK);
-        });
-        EXPECT_TRUE(eventually([&] { return servers.probes()["0.0.0.0"] == 800; }));
-        clock_advance(2s);
-        searching.join();
-        EXPECT_EQ(found.size(), 800);
+        EXPECT_EQ(search_here("10.9.1.0", "10.9.7.67", {.addresses = {"0.0.0.0"}}, 800).size(), 800);
     };
-    if (!run_on_own_network(parts, search)) GTEST_SKIP() << "needs root and the program ip";
+    if (!run_on_own_network(parts, search)) GTEST_SKIP() << needs;
+}
+
+TEST_F(DiscoveryTest, ASearchEverywhereFindsTheServerOfThisComputer) {
+    const auto search = [&] {
+        const std::vector<ServerRecord> found =
+            search_here(nullptr, nullptr, {.addresses = {"255.255.255.255"}, .only_here = true}, 1);
+        ASSERT_EQ(found.size(), 1);
+        EXPECT_STREQ(found[0]->address, "127.0.0.1");
+    };
+    if (!run_on_own_network({}, search)) GTEST_SKIP() << needs;
 }
 
 TEST_F(DiscoveryTest, ASearchTellsWhomItHadNoTimeToAsk) {
