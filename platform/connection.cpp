@@ -311,10 +311,6 @@ EndPointer end_of(const std::shared_ptr<Channel> &channel) noexcept {
 
 } // namespace
 
-int32_t con_set_interest(TanvoroServerHandle *handle, int32_t uid, int32_t code, int32_t, int32_t, int32_t) {
-    return con_set_interests(uid, {&code, 1}, moment_after(handle ? read_shared(handle->timeout_seconds) : 0));
-}
-
 int32_t con_set_interests(int32_t uid, std::span<const int32_t> codes, Moment end) {
     std::shared_ptr<Channel> channel = find_channel(uid);
     if (!channel) return -1;
@@ -348,11 +344,6 @@ int32_t con_delete_callback(int32_t, MessageCallback callback, void *state) {
 
 int32_t tanvoro_lookup_con_handle(const TanvoroServerHandle *handle) noexcept {
     EndPointer end = find_end(handle);
-    return end ? end->con_handle() : -1;
-}
-
-int32_t trpc_get_con_handle(int32_t uid) noexcept {
-    EndPointer end = find_end(uid);
     return end ? end->con_handle() : -1;
 }
 

@@ -154,11 +154,8 @@ TANVORO_CORE_API void tanvoro_get_server_status_event(TanvoroServerHandle *handl
 
 using MessageCallback = void (*)(TanvoroConMessage *message, void *state);
 
-/// Asks for messages of a code; counted, so that several may ask. Messages arrive from its return on, which comes
-/// within the handle's time limit.
-TANVORO_CORE_API int32_t con_set_interest(TanvoroServerHandle *handle, int32_t uid, int32_t code, int32_t one,
-                                          int32_t zero, int32_t is_encrypted);
-/// The same for several codes, in one round trip.
+/// Asks for messages of these codes; counted, so that several may ask. Messages arrive from its return on, which
+/// comes by the end.
 TANVORO_CORE_API int32_t con_set_interests(int32_t uid, std::span<const int32_t> codes, Moment end);
 TANVORO_CORE_API int32_t con_unset_interest(TanvoroServerHandle *handle, int32_t uid, int32_t code, int32_t one,
                                             int32_t zero, int32_t is_encrypted);
@@ -169,7 +166,6 @@ TANVORO_CORE_API int32_t con_delete_callback(int32_t uid, MessageCallback callba
 
 /// The connection's number on the server's event channel, negative when there is none.
 TANVORO_CORE_API int32_t tanvoro_lookup_con_handle(const TanvoroServerHandle *handle) noexcept;
-TANVORO_CORE_API int32_t trpc_get_con_handle(int32_t uid) noexcept;
 /// Hands an event to the server, which sends it to everybody who asked for its code, this connection included.
 TANVORO_CORE_API int32_t trpc_blocking_CON_report_event(TanvoroServerHandle *handle, int32_t con_handle,
                                                         const TanvoroConMessage *event, int32_t timeout_seconds,

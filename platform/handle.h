@@ -43,7 +43,6 @@ struct TanvoroServerHandleExtension {
     std::atomic<int32_t> idle_timeout_secs{8};
     std::atomic<int32_t> fubar{connection_not_made}; // a ConnectionState; calls pass only while it is connection_up
     int32_t custom_impose = 0;
-    int32_t meridor_codebase = 0;
     int32_t rip_and_hold_generates_new_job = 0;
     osa_mutex *fbsignal = nullptr; // given when an auto-reconnecting link breaks
     // The running connect's; taken out by the disconnect that ends it, or by the connect when it ends by itself.
@@ -63,7 +62,6 @@ struct TanvoroServerHandleExtension {
     char *dumpfile = nullptr;        // the handle's own call-trace file name
     std::atomic<bool> traced{false}; // whether there is a dumpfile
     int32_t port = 0;
-    int32_t server_os_windows = 0;
     // Guards dumpfile, client_key, client_version, dl_unconfirmed, and the handle's user name and password.
     osa_mutex *texts = nullptr;
 };

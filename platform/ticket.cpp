@@ -701,10 +701,6 @@ int32_t nb_is_canceled(const TanvoroNBTicket *record) noexcept {
     return ticket && ticket->is_canceled();
 }
 
-int32_t nb_check_canceled_oneshot(const TanvoroNBTicket *record) noexcept {
-    return nb_is_canceled(record);
-}
-
 int32_t nb_block_until_canceled(TanvoroNBTicket *record) {
     HeldTicket ticket(record ? record->ticket_id : nb_current_ticket());
     if (!ticket) return no_such_ticket;

@@ -384,7 +384,8 @@ TEST(PrintServer, SendsMessages) {
     Client client(server), other(server);
     Messages messages(client);
     other.call("trpc_ping");
-    con_set_interest(&client.handle, client.handle.uid, 68505, 1, 0, 0);
+    const int32_t code = 68505;
+    con_set_interests(client.handle.uid, {&code, 1}, never);
     ASSERT_TRUE(server.wait_for_interest(68505));
     EXPECT_EQ(server.broadcast({.code = 1}), 0);
     EXPECT_EQ(server.broadcast({.code = 68505, .arg1 = 1, .arg3 = 3, .data = "job"}), 1);

@@ -918,8 +918,12 @@ void tell_all(ServerEnd &end, Request &request) {
     echo(end, request);
 }
 
-void want(Client &client, int32_t code, bool wanted = true) {
-    (wanted ? con_set_interest : con_unset_interest)(&client.handle, client.handle.uid, code, 1, 0, 0);
+void want(Client &client, int32_t code) {
+    con_set_interests(client.handle.uid, {&code, 1}, never);
+}
+
+void want_no_more(Client &client, int32_t code) {
+    con_unset_interest(&client.handle, client.handle.uid, code, 1, 0, 0);
 }
 
 TEST(Transport, DeliversMessagesInOrderWhileCallbacksCall) {
@@ -928,10 +932,10 @@ TEST(Transport, DeliversMessagesInOrderWhileCallbacksCall) {
     want(client, 10);
     want(client, 20);
     want(client, 20); // by somebody else, who loses interest later
-    want(client, 20, false);
+    want_no_more(client, 20);
     want(client, 30);
-    want(client, 30, false);
-    want(client, 30, false); // once too often
+    want_no_more(client, 30);
+    want_no_more(client, 30); // once too often
     std::atomic<int> asked{0};
     Audience audience(client, [&](const TanvoroConMessage &message) {
         EXPECT_EQ(message.uid, client.handle.uid);
@@ -997,7 +1001,7 @@ TEST(Transport, GivesACallbackNothingThatCameBeforeIt) {
     client.ask("");
     client.ask("");
     Audience second(client);
-    want(client, 10, false);
+    want_no_more(client, 10);
     want(client, 20);
     client.ask("");
     busy.count_down();

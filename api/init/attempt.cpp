@@ -395,7 +395,6 @@ void Attempt::describe(TanvoroServerHandleExtension &extension) const {
     write_shared(extension.ssl_mode, tls_);
     write_shared(extension.port, port_);
     write_shared(extension.custom_impose, traits_.custom_impose || version > 13);
-    write_shared(extension.meridor_codebase, meridor_codebase_);
     write_shared(extension.rip_and_hold_generates_new_job, new_job);
     write_shared(extension.utf8_connection_accepted, utf8_accepted_);
     write_shared(extension.connect_utf8, request_.utf8 && version > 12);
