@@ -797,7 +797,8 @@ void nb_cancel_calls(const TanvoroServerHandle *handle) noexcept {
     for (int32_t id = 0; id != -1;) {
         id = -1;
         for_all_tickets([&](const Ticket &ticket) {
-            if (ticket.server == handle && !ticket.returned && !ticket.canceled) id = ticket.id;
+            const bool ends = ticket.returned || ticket.canceled || ticket.on_stack;
+            if (ticket.server == handle && !ends) id = ticket.id;
         });
         HeldTicket ticket(id);
         if (ticket) ticket.cancel(&Ticket::canceled);

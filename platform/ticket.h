@@ -101,7 +101,8 @@ TANVORO_CORE_API bool nb_runs_on_caller(const TanvoroNBTicket *ticket) noexcept;
 
 /// How many running calls name the handle, beside `own` of them; never below 0.
 TANVORO_CORE_API int32_t nb_server_handle_in_use(const TanvoroServerHandle *handle, int32_t own);
-/// Cancels the running calls that name the handle.
+/// Cancels the running calls that name the handle. One whose caller waits for it goes on: it was not him who
+/// canceled.
 TANVORO_CORE_API void nb_cancel_calls(const TanvoroServerHandle *handle) noexcept;
 /// The call that runs on the ticket has ended its handle: neither it nor the record that the caller started it with
 /// names the handle any more.

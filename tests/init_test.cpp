@@ -1,6 +1,7 @@
 // Connecting to the print server in every way, what breaks on the way, and reconnecting.
 #include "init_fixture.h"
 #include "platform/connection.h"
+#include "platform/handle.h"
 #include "tables/attr.h"
 #include "tables/dev.h"
 #include <tanvoro/blocking.h>
@@ -14,6 +15,11 @@
 using namespace tanvoro;
 
 namespace {
+
+/// Counts the events of a subscription.
+void MSWSTDCALL count_event(TanvoroAttrEvent *, void *count) {
+    ++*static_cast<std::atomic<int> *>(count);
+}
 
 // ---- Connecting
 
@@ -287,6 +293,19 @@ TEST_F(ConnectionTest, AForgottenConnectionLeavesNothingToTheNextOne) {
     }
 }
 
+TEST_F(ConnectionTest, AForgottenConnectionIsLostToThoseWhoWaitOnIt) {
+    ASSERT_EQ(connect(), TANVORO_RESULT_OK);
+    std::atomic<int> events{0};
+    std::thread follower([&] {
+        EXPECT_EQ(ATTR_getEventsEx(&handle, count_event, &events, nullptr), TANVORO_RESULT_CONNECTION_FAILED);
+    });
+    ASSERT_TRUE(server.wait_for_interest(message_attribute));
+    write_shared(handle.self, nullptr);
+    EXPECT_EQ(connect(), TANVORO_RESULT_OK);
+    EXPECT_EQ(disconnect(), TANVORO_RESULT_OK);
+    follower.join();
+}
+
 TEST_F(ConnectionTest, AForgottenHandleDoesNotReconnect) {
     TanvoroServerHandle *made = nullptr;
     Ticket connect;
@@ -512,11 +531,6 @@ TEST_F(ConnectionTest, ALinkCutDuringACallEndsIt) {
         EXPECT_EQ(connect(), TANVORO_RESULT_INVALID_HANDLE) << "the record still has its broken connection";
         EXPECT_EQ(disconnect(), TANVORO_RESULT_OK);
     }
-}
-
-/// Counts the events of a subscription.
-void MSWSTDCALL count_event(TanvoroAttrEvent *, void *count) {
-    ++*static_cast<std::atomic<int> *>(count);
 }
 
 TEST_F(ConnectionTest, ASubscriptionOutlivesItsLinkUntilItIsCanceled) {

@@ -76,7 +76,7 @@ TanvoroResult disconnect(TanvoroServerHandle *handle, TanvoroNBTicket *ticket) {
 /// Ends the calls that run on a handle without a connection. False when one does not end: a callback of the
 /// program's may hold it up.
 bool end_calls(const TanvoroServerHandle &handle) {
-    const Moment end = moment_after(2);
+    const Moment end = moment_after(5);
     nb_cancel_calls(&handle);
     while (is_used(&handle, 0, 0)) {
         if (clock_now() > end) return false;
