@@ -40,6 +40,7 @@ MISTAKES = [
     (f'remote SCAN_start({SESSION}) "says"', "'SCAN_start' is declared already at "),
     ("enum ScanMode { 0 SCAN_A 0 SCAN_B }", "'ScanMode' has the value 0 already"),
     ("enum ScanMode { 0 SCAN_A 1 SCAN_A }", "'SCAN_A' is declared already at "),
+    ('message page 69900 "says" message sheet 69900 "says"', "'message code 69900' is declared already at "),
     ('record ScanArea { int32 *marks "says" }', "expected 'count NAME' behind the array 'marks'"),
     ('record ScanArea { ScanArea inner "says" }', "expected 'ScanArea *inner' or 'ScanArea **inner' for a field"),
 ]

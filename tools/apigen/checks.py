@@ -62,6 +62,7 @@ class Checks:
             self.once(thing.name, thing.place)
         for message in family.messages:
             self.once(f"message {message.name}", message.place)
+            self.once(f"message code {message.code}", message.place)
         self.functions = {function.name for function in family.functions}
         self.own = {"void", *SCALARS, *HANDLES}
         for known in self.interface.families:
