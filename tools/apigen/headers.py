@@ -28,8 +28,8 @@ CONVENTIONS = """\
  *   the library.
  * - Broken connections: calls give TANVORO_RESULT_CONNECTION_FAILED. The server may have done what a call asked for
  *   all the same, and only its answer was lost; so it is after TANVORO_RESULT_TIMEOUT. Look before you repeat a call
- *   that must not be done twice: its comment says so. A subscription (JOBM_getEvents and its like) does not end, it
- *   only hears nothing more. INIT_monitorServer, on a ticket, ends when the server answers no more.
+ *   that must not be done twice: its comment says so. A subscription on a ticket (JOBM_getEvents and its like) does
+ *   not end, it only hears nothing more. INIT_monitorServer, on a ticket, ends when the server answers no more.
  * - Reconnects: INIT_connect can renew a broken connection by itself. The count of its ticket (NB_checkTicket,
  *   NB_registerProgressCallback) grows by one with every connection that it makes. Calls that were under way wait for
  *   the new connection, as long as their time limit allows, and are made again on it; only those that must not be done
