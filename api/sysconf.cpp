@@ -2,7 +2,7 @@
 // writes, and brings archives back. The server names its files by a path of its own; under that of the remote-file
 // functions the same disk is "/not-scsi0".
 #include "bodies/sysconf.h"
-#include "api/shared/newer_call.h"
+#include "api/shared/answers.h"
 #include "api/shared/server_files.h"
 
 namespace tanvoro {
@@ -95,13 +95,13 @@ TanvoroResult fetch_new_file(TanvoroServerHandle *server, const char *filename, 
 /// reads.
 TanvoroResult make_place(ServerFiles &files, std::string &name) {
     constexpr std::string_view archive = "finalEncryptedZip";
-    const TanvoroResult result =
-        newer_or_older([&] { return files.make_folder(); }, [] { return TANVORO_RESULT_OK; });
+    const TanvoroResult result = files.make_folder();
+    if (result != TANVORO_RESULT_OK && !is_missing(result)) return result;
     name = files.folder() + std::string(archive);
-    if (!name_on_server(name).empty()) return result;
+    if (!name_on_server(name).empty()) return TANVORO_RESULT_OK;
     name = std::string(client_disk).append("tmp/").append(archive);
     files.remove_at_end(name);
-    return result;
+    return TANVORO_RESULT_OK;
 }
 
 /// Sends an archive and has the server restore from it: `restore` starts that on a ticket. The server may go away

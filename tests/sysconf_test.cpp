@@ -94,6 +94,11 @@ TEST_F(ConfigurationTest, RestoresAtOnceDoNotMixTheirArchives) {
         EXPECT_TRUE(configuration.settings() == first);
         EXPECT_EQ(left(), std::vector<std::string>());
     }
+    // One that cannot begin takes nobody's archive away.
+    files.put("/not-scsi0/tmp/finalEncryptedZip", "another program's");
+    server.answer("FT_mktmpdir", {.result = TANVORO_RESULT_DISK_FULL});
+    EXPECT_EQ(SYSCONF_restoreConfiguration(connection, file.c_str(), nullptr), TANVORO_RESULT_DISK_FULL);
+    EXPECT_EQ(left().size(), 1u);
 }
 
 TEST_F(ConfigurationTest, AnArchiveThatTheServerMayStillBeReadingStays) {
