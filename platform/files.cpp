@@ -366,7 +366,10 @@ int FileSuccessor::take_over() noexcept {
         const LocalFile file(open(path_.c_str(), O_RDONLY | O_CLOEXEC));
         if (!file || fsync(file.descriptor()) != 0) return -1;
     }
-    if (rename(path_.c_str(), place_.c_str()) != 0) return -1;
+    if (rename(path_.c_str(), place_.c_str()) != 0) {
+        // One that is mounted by itself, or somebody else's in a folder for everybody, cannot go.
+        return copy_local_file(path_.c_str(), place_.c_str());
+    }
     path_.clear();
     return 0;
 }

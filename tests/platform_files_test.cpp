@@ -9,6 +9,8 @@
 #include <cstring>
 #include <filesystem>
 #include <fstream>
+#include <sched.h>
+#include <sys/mount.h>
 #include <sys/stat.h>
 #include <thread>
 #include <unistd.h>
@@ -235,6 +237,24 @@ TEST_F(FilesTest, WhatHasOneNameIsWrittenUnderIt) {
         EXPECT_EQ(file.take_over(), 0);
     }
     EXPECT_TRUE(fs::is_fifo(root / "pipe"));
+}
+
+/// As containers have them: it cannot go, whatever takes its place.
+TEST_F(FilesTest, AFileThatIsMountedGetsTheNewContent) {
+    write("c:\\outside", "former");
+    write("c:\\backup", "");
+    bool mounted = false;
+    std::thread([&] {
+        mounted = ::unshare(CLONE_NEWNS) == 0 && ::mount("", "/", "", MS_REC | MS_PRIVATE, nullptr) == 0 &&
+                  ::mount((root / "outside").c_str(), (root / "backup").c_str(), "", MS_BIND, nullptr) == 0;
+        if (!mounted) return;
+        FileSuccessor file("c:\\backup");
+        write(file.name(), "new");
+        EXPECT_EQ(file.take_over(), 0) << std::strerror(errno);
+    }).join();
+    if (!mounted) GTEST_SKIP() << "needs root";
+    EXPECT_EQ(read("c:\\outside"), "new");
+    EXPECT_EQ(std::distance(fs::directory_iterator(root), {}), 2);
 }
 
 TEST(Names, FromAServer) {
