@@ -95,4 +95,8 @@ void do_not_repeat() noexcept;
 /// The same for the innermost call alone: the work that makes it may begin anew.
 void do_not_send_again() noexcept;
 
+/// Called by a body once all of its outputs have a value, if it may fail and leave something in them: when its call
+/// is canceled then, they are released all the same.
+void outputs_are_set() noexcept;
+
 } // namespace tanvoro

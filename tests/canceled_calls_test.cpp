@@ -79,7 +79,22 @@ TEST_F(CanceledCalls, HandOutNothingButWhatNobodyElseCouldTell) {
     EXPECT_EQ(cancel("FT_closeSession", {}, ask), TANVORO_RESULT_CANCELED);
     EXPECT_EQ(product, nullptr);
 
+    // So has the path, and the call fails without the next answer.
     Session jobs(connection, JOBM_openSession, JOBM_closeSession);
+    Session files(connection, FT_openSession, FT_closeSession);
+    const auto attribute = [](Call &call) {
+        call.set("value", call.text("key") == "archive path" ? "/archive/menu" : "no");
+        return 0;
+    };
+    server.answer("JOBM_getJobAttribute", {.serve = attribute});
+    server.answer("FT_rmrfdir", {.silent = true});
+    char *path = nullptr;
+    Ticket ticket;
+    EXPECT_EQ(JOBM_deleteArchivePath(jobs, files, "job 1", &path, nullptr, ticket), TANVORO_RESULT_OK);
+    EXPECT_TRUE(server.wait_for_calls("FT_rmrfdir"));
+    EXPECT_EQ(ticket.cancel(), TANVORO_RESULT_CANCELED);
+    EXPECT_EQ(path, nullptr);
+
     char copy[TANVORO_JOB_ID_MAX] = "";
     const auto duplicate = [&](TanvoroNBTicket *ticket) { return JOBM_duplicateJob(jobs, "job 1", copy, ticket); };
     EXPECT_EQ(cancel("JOBM_duplicateJob", outputs("new_job_id", "job 2"), duplicate), TANVORO_RESULT_CANCELED);
