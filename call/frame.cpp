@@ -115,9 +115,10 @@ void take_back(const Function &function, const Slot *arguments) noexcept {
         if (parameter.type == Type::Text && parameter.direction == Direction::Out && undoing.parameters.size() == 3)
             if (const void *name = arguments[i].pointer) block[1] = slot(*static_cast<char *const *>(name));
     }
-    if (call(undoing, block.data()).i32 != TANVORO_RESULT_CONNECTION_FAILED) return;
     const TicketScope whatever_is_canceled(-1);
     const LimitedCalls calls(10); // seconds
+    // A call on a connection that stands repeats itself, as far as it may.
+    if (call(undoing, block.data()).i32 != TANVORO_RESULT_CONNECTION_FAILED || calls.sent()) return;
     try {
         work(undoing, block.data(), true);
     } catch (...) { // no memory for that: it stays
@@ -402,6 +403,8 @@ private:
         place = slot(&own);
         Job job = {function_, arguments_, traced_, call_id_, true};
         const auto run = [](void *state) noexcept { return serve(*static_cast<const Job *>(state)); };
+        std::optional<TicketScope> also_in_callbacks; // which make no other calls after a cancel
+        if (function_.undoes) also_in_callbacks.emplace(nb_current_ticket());
         const int32_t result = nb_run(&own, {run, &job}, function_.name);
         place = {};
         return result;

@@ -38,6 +38,7 @@ struct Function {
     bool sent_once = false; // the work that makes the call may
 
     const Function *undone_by = nullptr; // takes back what a canceled call has made: closes the session ...
+    bool undoes = false;                 // is such a function: canceled work calls it wherever it stands
 
     const Procedure *procedure = nullptr; // remote functions
     Body body = nullptr;                  // hand-written functions

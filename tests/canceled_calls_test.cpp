@@ -1,6 +1,9 @@
 // What a program gets from a call that it has canceled, and what stays on the server.
 #include "kit.h"
 #include "platform/clock.h"
+#include "platform/handle.h"
+#include "print_server/ft.h"
+#include "tables/ft.h"
 
 using namespace tanvoro;
 
@@ -61,6 +64,46 @@ TEST_F(CanceledCalls, LeaveNoSessionOpen) {
     EXPECT_EQ(server.received("FT_closeSession").at(0).number(0), 4712);
 }
 
+TEST_F(CanceledCalls, CloseTheirSessionThoughTheLinkBreaks) {
+    LastingConnection lasting(server);
+    TanvoroSessionHandle session = {};
+    const struct {
+        const char *open, *close;
+        Start start;
+        size_t closings;
+    } cases[] = {
+        {"LP_openSession", "LP_closeSession",
+         [&](TanvoroNBTicket *ticket) { return LP_openSession(lasting, &session, ticket); }, 2},
+        {"DL_openSession", "DL_cancel", // which may have been done, and must not be done again
+         [&](TanvoroNBTicket *ticket) { return DL_openSession(lasting, "print", "title", "user", &session, ticket); },
+         1},
+    };
+    const ShortSleeps sleeps;
+    for (const auto &[open, close, start, closings] : cases) {
+        SCOPED_TRACE(open);
+        server.answer(close, {.cut_before = true, .times = 1});
+        EXPECT_EQ(cancel(open, outputs("handle", 4711), start), TANVORO_RESULT_CANCELED);
+        EXPECT_EQ(server.received(close).size(), closings);
+        EXPECT_TRUE(eventually([&] { return is_connected(lasting); }));
+    }
+}
+
+TEST_F(CanceledCalls, LeaveNoSessionOfACallbackOpen) {
+    Files &files = server.add<Files>();
+    Session session(connection, FT_openSession, FT_closeSession);
+    TanvoroNBTicket *ticket = nullptr;
+    Follower<TanvoroFTDriveEvent> drives([&](TanvoroFTDriveEvent &) {
+        Session jobs(connection, JOBM_openSession, JOBM_closeSession);
+        EXPECT_EQ(NB_cancel(ticket), TANVORO_RESULT_OK);
+        EXPECT_EQ(jobs.close(), TANVORO_RESULT_OK);
+    });
+    ticket = drives.ticket;
+    drives.follow(FT_getDriveEvents, session);
+    ASSERT_TRUE(server.wait_for_interest(message_drive));
+    files.insert_drive("/zip0", TANVORO_FILE_IS_ZIP);
+    drives.take(1);
+}
+
 TEST_F(CanceledCalls, LeaveNoTemporaryFolder) {
     Session files(connection, FT_openSession, FT_closeSession);
     char *name = nullptr;
@@ -109,7 +152,6 @@ TEST_F(CanceledCalls, WaitNotLongForAServerThatDoesNotAnswer) {
     ASSERT_TRUE(server.wait_for_calls("LP_openSession"));
     clock_set_speed(100);
     EXPECT_EQ(ticket.cancel(), TANVORO_RESULT_CANCELED);
-    clock_set_speed(1);
 }
 
 } // namespace
