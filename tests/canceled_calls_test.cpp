@@ -152,6 +152,16 @@ TEST_F(CanceledCalls, WaitNotLongForAServerThatDoesNotAnswer) {
     ASSERT_TRUE(server.wait_for_calls("LP_openSession"));
     clock_set_speed(100);
     EXPECT_EQ(ticket.cancel(), TANVORO_RESULT_CANCELED);
+
+    // And not at all when nobody wants to know what the answer names.
+    Session jobs(connection, JOBM_openSession, JOBM_closeSession);
+    server.answer("JOBM_duplicateJob", {.silent = true});
+    Ticket copy;
+    ASSERT_EQ(JOBM_duplicateJob(jobs, "job 1", nullptr, copy), TANVORO_RESULT_OK);
+    ASSERT_TRUE(server.wait_for_calls("JOBM_duplicateJob"));
+    clock_set_speed(0);
+    EXPECT_EQ(copy.cancel(), TANVORO_RESULT_CANCELED);
+    clock_set_speed(1);
 }
 
 } // namespace
