@@ -118,10 +118,12 @@ void take_back(const Function &function, const Slot *arguments) noexcept {
     const TicketScope whatever_is_canceled(-1);
     const LimitedCalls calls(10); // seconds
     // A call on a connection that stands repeats itself, as far as it may.
-    if (call(undoing, block.data()).i32 != TANVORO_RESULT_CONNECTION_FAILED || calls.sent()) return;
+    const int32_t result = call(undoing, block.data()).i32;
+    const bool is_unsent = result == TANVORO_RESULT_CONNECTION_FAILED || result == TANVORO_RESULT_OUT_OF_MEMORY;
+    if (!is_unsent || calls.sent()) return;
     try {
         work(undoing, block.data(), true);
-    } catch (...) { // no memory for that: it stays
+    } catch (...) { // still no memory for that: it stays
     }
 }
 
