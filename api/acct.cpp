@@ -4,6 +4,7 @@
 #include "api/shared/subscription.h"
 #include "api/shared/text.h"
 #include "api/shared/traced_attributes.h"
+#include "call/function.h"
 #include "platform/attribute_list.h"
 #include "tables/acct.h"
 
@@ -109,7 +110,10 @@ TanvoroResult follow_log(TanvoroSessionHandle *session, TanvoroNBTicket *ticket,
 
 TanvoroResult trpc_blocking_ACCT_getJobLog(TanvoroSessionHandle *handle, TanvoroAttributes ***jobLog,
                                            int32_t *num_jobs, TanvoroNBTicket *) {
-    return trpc_physical_ACCT_getJobLog(handle, jobLog, num_jobs, nullptr);
+    if (jobLog) *jobLog = nullptr;
+    const TanvoroResult result = trpc_physical_ACCT_getJobLog(handle, jobLog, num_jobs, nullptr);
+    if (jobLog && *jobLog) outputs_are_set();
+    return result;
 }
 
 TanvoroResult trpc_blocking_ACCT_searchLogByJobID(TanvoroSessionHandle *handle, const char *JobID,

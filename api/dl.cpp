@@ -83,9 +83,13 @@ TanvoroResult check_error(TanvoroSessionHandle *handle) {
 // ---- Sessions
 
 /// Whether the server can say what became of a job's data. The call trace does not show the question.
-bool confirms_data(TanvoroSessionHandle *session) {
-    const TanvoroResult answer = trpc_blocking_physical_DL_checkError(session, nullptr);
-    return !is_unanswered(answer) && !is_missing(answer);
+bool confirms_data(TanvoroSessionHandle *session) noexcept {
+    try {
+        const TanvoroResult answer = trpc_blocking_physical_DL_checkError(session, nullptr);
+        return !is_unanswered(answer) && !is_missing(answer);
+    } catch (const std::bad_alloc &) { // the session is open all the same
+        return false;
+    }
 }
 
 /// Learns whether the server takes data that it does not answer, and can say later what became of it. Until it has

@@ -71,15 +71,25 @@ const char *fingerprint_for(const TanvoroServerHandle *server, const Procedure &
     return same == 0 ? nullptr : same == 1 ? "match" : procedure.second_fingerprint;
 }
 
+/// Whether the answer names something new to somebody: to a caller who gives no place for that, it does not.
+bool names_something(const Procedure &procedure, const Slot *arguments) noexcept {
+    if (!procedure.names) return false;
+    for (size_t i = 0; i < procedure.parameters.size(); i++)
+        if (procedure.parameters[i].direction == Direction::Out && arguments[i].pointer) return true;
+    return false;
+}
+
 /// A call's request, or the result with which the call ends without one.
 struct Question {
     Request request;
     LeftOut left_out;
     const char *fingerprint;
+    const bool names;
     int32_t result = TANVORO_RESULT_OK;
 
     Question(const Procedure &procedure, const TanvoroServerHandle *server, const Slot *arguments)
-        : request(exchanges_secret(procedure.parameters)), fingerprint(fingerprint_for(server, procedure)) {
+        : request(exchanges_secret(procedure.parameters)), fingerprint(fingerprint_for(server, procedure)),
+          names(names_something(procedure, arguments)) {
         if (!fingerprint)
             result = TANVORO_RESULT_FUNCTION_NOT_COMPATIBLE;
         else if (const int32_t code = trpc_client_trpc_sprintf(request, procedure.parameters, arguments, &left_out))
@@ -96,7 +106,7 @@ struct Question {
                 .idle_timeout_seconds = extension ? extension->idle_timeout_secs.load() : 0,
                 .one_way = procedure.one_way,
                 .sealed = request.secret,
-                .names = procedure.names,
+                .names = names,
                 .fingerprint = fingerprint,
                 .ticket = ticket};
     }

@@ -31,35 +31,41 @@ Outcome failed(const Function &function, TanvoroResult result) noexcept {
 
 // ---- Repeating a call on a connection that comes back by itself
 
-/// Whether the work that runs on this thread may be started again. Work that must not run twice takes the work that
-/// called it along: that would run it again. A request that must not go out twice only ends the call that sent it.
-class Repetition {
+/// What is known of the work that runs on this thread: whether it may be started again, and whether it leaves
+/// something in its outputs when it fails. Work that must not run twice takes the work that called it along: that
+/// would run it again. A request that must not go out twice only ends the call that sent it.
+class RunningWork {
 public:
-    Repetition() noexcept : outer_(std::exchange(innermost_, this)) {}
-    ~Repetition() {
+    RunningWork() noexcept : outer_(std::exchange(innermost_, this)) {}
+    ~RunningWork() {
         innermost_ = outer_;
-        if (!allowed_) forbid();
+        if (!repeatable_) forbid_repeats();
     }
-    Repetition(const Repetition &) = delete;
-    Repetition &operator=(const Repetition &) = delete;
+    RunningWork(const RunningWork &) = delete;
+    RunningWork &operator=(const RunningWork &) = delete;
 
-    bool allowed() const noexcept { return allowed_ && !sent_; }
-    static void forbid() noexcept {
-        if (innermost_) innermost_->allowed_ = false;
+    bool may_repeat() const noexcept { return repeatable_ && !sent_; }
+    bool outputs_set() const noexcept { return outputs_set_; }
+    static void forbid_repeats() noexcept {
+        if (innermost_) innermost_->repeatable_ = false;
     }
-    static void forbid_this_call() noexcept {
+    static void forbid_repeats_of_this_call() noexcept {
         if (innermost_) innermost_->sent_ = true;
+    }
+    static void set_outputs() noexcept {
+        if (innermost_) innermost_->outputs_set_ = true;
     }
 
 private:
-    static thread_local Repetition *innermost_;
+    static thread_local RunningWork *innermost_;
 
-    Repetition *outer_;
-    bool allowed_ = true;
+    RunningWork *outer_;
+    bool repeatable_ = true;
     bool sent_ = false;
+    bool outputs_set_ = false;
 };
 
-thread_local Repetition *Repetition::innermost_ = nullptr;
+thread_local RunningWork *RunningWork::innermost_ = nullptr;
 
 /// The counts that the caller passed in and gets back changed.
 class Counts {
@@ -109,14 +115,15 @@ void take_back(const Function &function, const Slot *arguments) noexcept {
         if (parameter.type == Type::Text && parameter.direction == Direction::Out && undoing.parameters.size() == 3)
             if (const void *name = arguments[i].pointer) block[1] = slot(*static_cast<char *const *>(name));
     }
-    const int32_t result = call(undoing, block.data()).i32;
-    // Canceled is what a call ends with that has found the link broken just before it went out.
-    if (result != TANVORO_RESULT_CONNECTION_FAILED && result != TANVORO_RESULT_CANCELED) return;
     const TicketScope whatever_is_canceled(-1);
     const LimitedCalls calls(10); // seconds
+    // A call on a connection that stands repeats itself, as far as it may.
+    const int32_t result = call(undoing, block.data()).i32;
+    const bool is_unsent = result == TANVORO_RESULT_CONNECTION_FAILED || result == TANVORO_RESULT_OUT_OF_MEMORY;
+    if (!is_unsent || calls.sent()) return;
     try {
         work(undoing, block.data(), true);
-    } catch (...) { // no memory for that: it stays
+    } catch (...) { // still no memory for that: it stays
     }
 }
 
@@ -138,7 +145,7 @@ Outcome work(const Function &function, const Slot *arguments, bool own_ticket, s
     const bool once = function.checks == Checks::Ticket || function.returns != Returns::Result;
     TanvoroNBTicket *ticket = ticket_of(function, arguments);
     const Moment start = first ? first->start : clock_now();
-    const Repetition repetition;
+    const RunningWork running;
     if (first && function.once) do_not_repeat();
     if (first && function.sent_once) do_not_send_again();
     const Counts counts = first                ? first->counts
@@ -152,15 +159,18 @@ Outcome work(const Function &function, const Slot *arguments, bool own_ticket, s
                           : server && !is_connected(server) ? failed(function, TANVORO_RESULT_CONNECTION_FAILED)
                                                             : attempt(function, arguments);
         if (once) return outcome;
-        if (!own_ticket && nb_is_canceled(ticket)) return canceled(function, arguments, outcome);
+        const auto end_canceled = [&] {
+            return canceled(function, arguments, {outcome.value, outcome.written || running.outputs_set()});
+        };
+        if (!own_ticket && nb_is_canceled(ticket)) return end_canceled();
         // The limit counts whole seconds: an attempt right at it, a little late after its pauses, is not the last.
         const auto late = [&] {
             return limit > 0 && std::chrono::floor<std::chrono::seconds>(clock_now() - start).count() > limit;
         };
-        if (outcome.value.i32 != TANVORO_RESULT_CONNECTION_FAILED || !repeats || late() || !repetition.allowed())
+        if (outcome.value.i32 != TANVORO_RESULT_CONNECTION_FAILED || !repeats || late() || !running.may_repeat())
             return outcome;
         // Canceled may also be a ticket that this one works for.
-        if (!pause(ticket, retry_pause)) return failed(function, TANVORO_RESULT_CANCELED);
+        if (!pause(ticket, retry_pause)) return end_canceled();
         counts.restore();
     }
 }
@@ -395,6 +405,8 @@ private:
         place = slot(&own);
         Job job = {function_, arguments_, traced_, call_id_, true};
         const auto run = [](void *state) noexcept { return serve(*static_cast<const Job *>(state)); };
+        std::optional<TicketScope> also_in_callbacks; // which make no other calls after a cancel
+        if (function_.undoes) also_in_callbacks.emplace(nb_current_ticket());
         const int32_t result = nb_run(&own, {run, &job}, function_.name);
         place = {};
         return result;
@@ -449,11 +461,15 @@ Slot call(const Function &function, Slot *arguments) noexcept {
 }
 
 void do_not_repeat() noexcept {
-    Repetition::forbid();
+    RunningWork::forbid_repeats();
 }
 
 void do_not_send_again() noexcept {
-    Repetition::forbid_this_call();
+    RunningWork::forbid_repeats_of_this_call();
+}
+
+void outputs_are_set() noexcept {
+    RunningWork::set_outputs();
 }
 
 TanvoroResult result_of_exception() noexcept {

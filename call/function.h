@@ -38,6 +38,7 @@ struct Function {
     bool sent_once = false; // the work that makes the call may
 
     const Function *undone_by = nullptr; // takes back what a canceled call has made: closes the session ...
+    bool undoes = false;                 // is such a function: canceled work calls it wherever it stands
 
     const Procedure *procedure = nullptr; // remote functions
     Body body = nullptr;                  // hand-written functions
@@ -94,5 +95,9 @@ private:
 void do_not_repeat() noexcept;
 /// The same for the innermost call alone: the work that makes it may begin anew.
 void do_not_send_again() noexcept;
+
+/// Called by a body once all of its outputs have a value, if it may fail and leave something in them: when its call
+/// is canceled then, they are released all the same.
+void outputs_are_set() noexcept;
 
 } // namespace tanvoro

@@ -1,6 +1,9 @@
 // What a program gets from a call that it has canceled, and what stays on the server.
 #include "kit.h"
 #include "platform/clock.h"
+#include "platform/handle.h"
+#include "print_server/ft.h"
+#include "tables/ft.h"
 
 using namespace tanvoro;
 
@@ -61,6 +64,46 @@ TEST_F(CanceledCalls, LeaveNoSessionOpen) {
     EXPECT_EQ(server.received("FT_closeSession").at(0).number(0), 4712);
 }
 
+TEST_F(CanceledCalls, CloseTheirSessionThoughTheLinkBreaks) {
+    LastingConnection lasting(server);
+    TanvoroSessionHandle session = {};
+    const struct {
+        const char *open, *close;
+        Start start;
+        size_t closings;
+    } cases[] = {
+        {"LP_openSession", "LP_closeSession",
+         [&](TanvoroNBTicket *ticket) { return LP_openSession(lasting, &session, ticket); }, 2},
+        {"DL_openSession", "DL_cancel", // which may have been done, and must not be done again
+         [&](TanvoroNBTicket *ticket) { return DL_openSession(lasting, "print", "title", "user", &session, ticket); },
+         1},
+    };
+    const ShortSleeps sleeps;
+    for (const auto &[open, close, start, closings] : cases) {
+        SCOPED_TRACE(open);
+        server.answer(close, {.cut_before = true, .times = 1});
+        EXPECT_EQ(cancel(open, outputs("handle", 4711), start), TANVORO_RESULT_CANCELED);
+        EXPECT_EQ(server.received(close).size(), closings);
+        EXPECT_TRUE(eventually([&] { return is_connected(lasting); }));
+    }
+}
+
+TEST_F(CanceledCalls, LeaveNoSessionOfACallbackOpen) {
+    Files &files = server.add<Files>();
+    Session session(connection, FT_openSession, FT_closeSession);
+    TanvoroNBTicket *ticket = nullptr;
+    Follower<TanvoroFTDriveEvent> drives([&](TanvoroFTDriveEvent &) {
+        Session jobs(connection, JOBM_openSession, JOBM_closeSession);
+        EXPECT_EQ(NB_cancel(ticket), TANVORO_RESULT_OK);
+        EXPECT_EQ(jobs.close(), TANVORO_RESULT_OK);
+    });
+    ticket = drives.ticket;
+    drives.follow(FT_getDriveEvents, session);
+    ASSERT_TRUE(server.wait_for_interest(message_drive));
+    files.insert_drive("/zip0", TANVORO_FILE_IS_ZIP);
+    drives.take(1);
+}
+
 TEST_F(CanceledCalls, LeaveNoTemporaryFolder) {
     Session files(connection, FT_openSession, FT_closeSession);
     char *name = nullptr;
@@ -79,7 +122,22 @@ TEST_F(CanceledCalls, HandOutNothingButWhatNobodyElseCouldTell) {
     EXPECT_EQ(cancel("FT_closeSession", {}, ask), TANVORO_RESULT_CANCELED);
     EXPECT_EQ(product, nullptr);
 
+    // So has the path, and the call fails without the next answer.
     Session jobs(connection, JOBM_openSession, JOBM_closeSession);
+    Session files(connection, FT_openSession, FT_closeSession);
+    const auto attribute = [](Call &call) {
+        call.set("value", call.text("key") == "archive path" ? "/archive/menu" : "no");
+        return 0;
+    };
+    server.answer("JOBM_getJobAttribute", {.serve = attribute});
+    server.answer("FT_rmrfdir", {.silent = true});
+    char *path = nullptr;
+    Ticket ticket;
+    EXPECT_EQ(JOBM_deleteArchivePath(jobs, files, "job 1", &path, nullptr, ticket), TANVORO_RESULT_OK);
+    EXPECT_TRUE(server.wait_for_calls("FT_rmrfdir"));
+    EXPECT_EQ(ticket.cancel(), TANVORO_RESULT_CANCELED);
+    EXPECT_EQ(path, nullptr);
+
     char copy[TANVORO_JOB_ID_MAX] = "";
     const auto duplicate = [&](TanvoroNBTicket *ticket) { return JOBM_duplicateJob(jobs, "job 1", copy, ticket); };
     EXPECT_EQ(cancel("JOBM_duplicateJob", outputs("new_job_id", "job 2"), duplicate), TANVORO_RESULT_CANCELED);
@@ -94,6 +152,15 @@ TEST_F(CanceledCalls, WaitNotLongForAServerThatDoesNotAnswer) {
     ASSERT_TRUE(server.wait_for_calls("LP_openSession"));
     clock_set_speed(100);
     EXPECT_EQ(ticket.cancel(), TANVORO_RESULT_CANCELED);
+
+    // And not at all when nobody wants to know what the answer names.
+    Session jobs(connection, JOBM_openSession, JOBM_closeSession);
+    server.answer("JOBM_duplicateJob", {.silent = true});
+    Ticket copy;
+    ASSERT_EQ(JOBM_duplicateJob(jobs, "job 1", nullptr, copy), TANVORO_RESULT_OK);
+    ASSERT_TRUE(server.wait_for_calls("JOBM_duplicateJob"));
+    clock_set_speed(0);
+    EXPECT_EQ(copy.cancel(), TANVORO_RESULT_CANCELED);
     clock_set_speed(1);
 }
 

@@ -343,11 +343,13 @@ TEST_F(Reconnecting, InputsCanBeCopiedForACallOnATicket) {
 }
 
 TEST_F(Reconnecting, ACancelEndsTheRepeats) {
-    server.answer("JOBM_closeSession", {.result = TANVORO_RESULT_CONNECTION_FAILED});
-    ASSERT_EQ(JOBM_closeSession(&session, &ticket), TANVORO_RESULT_OK);
+    server.answer("DEV_getNumDevices", {.cut_before = true});
+    int32_t devices = 0;
+    ASSERT_EQ(DEV_getNumDevices(&handle, &devices, &ticket), TANVORO_RESULT_OK);
     clock.wait_for_pause();
     EXPECT_EQ(NB_cancel(&ticket), TANVORO_RESULT_OK);
     EXPECT_EQ(wait_for(ticket), TANVORO_RESULT_CANCELED); // though the clock stands
+    EXPECT_EQ(devices, TANVORO_RESULT_CANCELED);
 }
 
 TEST_F(Reconnecting, AnAbandonedCallHasNothingToDoWithTheNextOneOfItsRecord) {

@@ -138,6 +138,9 @@ private:
         server.add<JobFiles>(jobs, server.add<Files>());
         jobs.add({{"title", "Menu"}});
         server.add<LogicalPrinters>();
+        server.answer("ACCT_openSession", {.delay = 5ms}); // leaves time to cancel the call
+        server.answer("DL_openSession", {.delay = 5ms});
+        server.serve("DEV_getNumDevices", [&](Call &) { return server.accounts.sessions(); });
         const int ports[2] = {server.port(), server.listen(tls)};
         char end;
         if (write(output, ports, sizeof ports) != sizeof ports || read(input, &end, 1) < 0) std::abort();
@@ -236,6 +239,48 @@ TEST(OutOfMemory, FailsCallsAndNothingElse) {
 }
 
 #ifdef OWN_HEAP
+TEST(OutOfMemory, LeavesNoSessionOfACanceledCallOpen) {
+    const struct {
+        const char *name;
+        TanvoroResult (*open)(TanvoroServerHandle *server, TanvoroSessionHandle *session, TanvoroNBTicket *ticket);
+        TanvoroResult (*close)(TanvoroSessionHandle *session, TanvoroNBTicket *ticket);
+    } cases[] = {{"ACCT_openSession", ACCT_openSession, ACCT_closeSession},
+                 {"DL_openSession",
+                  [](TanvoroServerHandle *server, TanvoroSessionHandle *session, TanvoroNBTicket *ticket) {
+                      return DL_openSession(server, "print", "title", "user", session, ticket);
+                  },
+                  DL_cancel}};
+    others_get_theirs = true;
+    for (const auto &[name, open, close] : cases)
+        for (int blocks = 0;; ++blocks) {
+            SCOPED_TRACE(name + (" " + std::to_string(blocks)));
+            TanvoroServerHandle server;
+            ASSERT_EQ(INIT_connectToNonStandardServer("127.0.0.1", "operator", "secret", nullptr, server_port(), -1,
+                                                      10, &server, nullptr),
+                      TANVORO_RESULT_OK);
+            int32_t before = 0, after = 0; // the server tells the number of sessions
+            ASSERT_EQ(DEV_getNumDevices(&server, &before, nullptr), TANVORO_RESULT_OK);
+            TanvoroSessionHandle session;
+            TanvoroNBTicket ticket;
+            NB_zero(&ticket);
+            blocks_refused = 0;
+            blocks_left = blocks;
+            TanvoroResult result = open(&server, &session, &ticket);
+            if (result == TANVORO_RESULT_OK) {
+                EXPECT_EQ(NB_cancel(&ticket), TANVORO_RESULT_OK);
+                EXPECT_EQ(NB_blockAndCheck(&ticket, &result), TANVORO_RESULT_OK);
+                EXPECT_EQ(NB_destroy(&ticket), TANVORO_RESULT_OK);
+            }
+            blocks_left = INT32_MAX;
+            if (result == TANVORO_RESULT_OK) close(&session, nullptr);
+            // A reply without memory for it costs the connection, on which the session ends.
+            if (DEV_getNumDevices(&server, &after, nullptr) == TANVORO_RESULT_OK) EXPECT_EQ(after, before);
+            EXPECT_EQ(INIT_disconnectFromServer(&server, nullptr), TANVORO_RESULT_OK);
+            if (blocks_refused == 0) break;
+        }
+    others_get_theirs = false;
+}
+
 TEST(FreedMemory, HoldsNoSecrets) {
     looking = true;
     const std::string right(3000, 'r'); // its request outgrows its first buffer

@@ -278,6 +278,7 @@ TanvoroResult trpc_blocking_JOBM_deleteArchivePath(TanvoroSessionHandle *jobm_se
                                                    char **archive_path, int32_t *syscode, TanvoroNBTicket *) {
     if (archive_path) *archive_path = nullptr;
     if (syscode) *syscode = 0;
+    outputs_are_set();
     if (!job_id) return TANVORO_RESULT_PARAMETER_MAY_NOT_BE_NULL;
     ArchivePlace place;
     const TanvoroResult result = place.read(jobm_session, job_id);

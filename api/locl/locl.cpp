@@ -4,6 +4,7 @@
 #include "api/locl/string_cache.h"
 #include "api/shared/answers.h"
 #include "api/shared/newer_call.h"
+#include "call/function.h"
 #include "platform/thread.h"
 #include "platform/ticket.h"
 
@@ -21,6 +22,7 @@ StringCache &cache() {
 bool find_cached(const TanvoroSessionHandle *handle, const char *context, const char *key, char **value) {
     if (!value) return false;
     *value = nullptr;
+    outputs_are_set();
     const StringCache::Table table = key ? cache().find(handle) : nullptr;
     const char *text = table ? table->find(context, key) : nullptr;
     *value = copy_text(text);
@@ -67,7 +69,9 @@ TanvoroResult look_up(TanvoroSessionHandle *handle, const Wanted &wanted, char *
     if (!wanted.keys || !values || wanted.count < 1) return ask();
     *values = nullptr;
     const StringCache::Table table = cache().find(handle);
-    return table ? collect(*table, handle, wanted, values, nbticket) : ask();
+    const TanvoroResult result = table ? collect(*table, handle, wanted, values, nbticket) : ask();
+    if (*values) outputs_are_set();
+    return result;
 }
 
 } // namespace

@@ -4,6 +4,7 @@
 #include "api/shared/inner_session.h"
 #include "api/shared/memory.h"
 #include "api/shared/newer_call.h"
+#include "call/function.h"
 #include "platform/attribute_list.h"
 #include "platform/connection.h"
 #include <tanvoro/blocking.h>
@@ -82,6 +83,7 @@ constexpr int32_t first_year = 1970, last_year = 2069; // of those that two digi
 TanvoroResult trpc_blocking_SERVER_getProductID(TanvoroServerHandle *server_handle, char **product_id,
                                                 TanvoroNBTicket *) {
     if (product_id) *product_id = nullptr;
+    outputs_are_set();
     return newer_or_older([&] { return trpc_physical_SERVER_getProductID(server_handle, product_id, nullptr); },
                           [&] { return read_product_file(server_handle, product_id); });
 }

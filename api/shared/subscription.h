@@ -43,8 +43,8 @@ class Subscription {
 public:
     /// Turns a message into an event. It gets every message of the connection, also those that others asked for,
     /// one at a time and on the connection's message thread. The calls that it makes belong to the subscription's
-    /// ticket: a cancel ends them, and none begins afterwards. Nor does the handler get another message then. An
-    /// exception means that an event is lost.
+    /// ticket: a cancel ends them, and none begins afterwards, except those that close a session. Nor does the
+    /// handler get another message then. An exception means that an event is lost.
     using Handler = std::function<void(Subscription &, const TanvoroConMessage &)>;
 
     /// From now on the handler gets messages.

@@ -232,6 +232,7 @@ class Interface:
     def __post_init__(self) -> None:
         self.records = {r.name: r for f in self.families for r in f.records}
         self.enumerations = {e.name: e for f in self.families for e in f.enumerations}
+        self.undoing = {g.undone_by for f in self.families for g in f.functions}
 
     # -- what follows from a declaration -------------------------------------------------------------------
 

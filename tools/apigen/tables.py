@@ -227,6 +227,8 @@ class Tables:
             items.append(".sent_once = true")
         if f.undone_by:
             items.append(f".undone_by = &{f.undone_by}_function")
+        if f.name in self.interface.undoing:
+            items.append(".undoes = true")
         if physical:
             items.append(f".procedure = &{f.procedure}_procedure")
         elif f.has_body:
