@@ -109,7 +109,9 @@ void take_back(const Function &function, const Slot *arguments) noexcept {
         if (parameter.type == Type::Text && parameter.direction == Direction::Out && undoing.parameters.size() == 3)
             if (const void *name = arguments[i].pointer) block[1] = slot(*static_cast<char *const *>(name));
     }
-    if (call(undoing, block.data()).i32 != TANVORO_RESULT_CONNECTION_FAILED) return;
+    const int32_t result = call(undoing, block.data()).i32;
+    // Canceled is what a call ends with that has found the link broken just before it went out.
+    if (result != TANVORO_RESULT_CONNECTION_FAILED && result != TANVORO_RESULT_CANCELED) return;
     const TicketScope whatever_is_canceled(-1);
     const LimitedCalls calls(10); // seconds
     try {

@@ -319,6 +319,15 @@ TEST_F(ConfigurationTest, WhatACanceledSaveHasMadeIsRemoved) {
     EXPECT_EQ(left().size(), 1u);
 }
 
+TEST_F(ConfigurationTest, ACancelDoesNotStopTheTidyingUp) {
+    server.answer("FT_delete", {.silent = true, .times = 1});
+    Ticket ticket;
+    EXPECT_EQ(SYSCONF_saveConfiguration(connection, file.c_str(), ticket), TANVORO_RESULT_OK);
+    ASSERT_TRUE(server.wait_for_calls("FT_delete"));
+    EXPECT_EQ(ticket.cancel(), TANVORO_RESULT_CANCELED);
+    EXPECT_EQ(left(), std::vector<std::string>());
+}
+
 TEST(ConfigurationPaths, OnlyWhatLiesBelowTheRootIsOnTheServersDisk) {
     const std::pair<const char *, const char *> cases[] = {
         {"e:\\qvz\\server\\a\\b.txt", "/not-scsi0\\a\\b.txt"},
