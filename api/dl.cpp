@@ -4,7 +4,7 @@
 #include "api/shared/answers.h"
 #include "api/shared/memory.h"
 #include "api/shared/subscription.h"
-#include "api/shared/take_back.h"
+#include "api/shared/sure_call.h"
 #include "api/shared/transfer.h"
 #include "platform/connection.h"
 #include "platform/ticket.h"
@@ -138,7 +138,7 @@ public:
             if (!connection_.stands()) result = TANVORO_RESULT_CONNECTION_FAILED;
         }
         if (nb_is_canceled(ticket_)) result = given_up_ = TANVORO_RESULT_CANCELED;
-        if (given_up_ != TANVORO_RESULT_OK) take_back(server_, [&] { return DL_cancel(handle_, nullptr); });
+        if (given_up_ != TANVORO_RESULT_OK) call_surely(server_, [&] { return DL_cancel(handle_, nullptr); });
         return result;
     }
 

@@ -3,7 +3,7 @@
 #include "bodies/font.h"
 #include "api/font/postscript.h"
 #include "api/shared/server_files.h"
-#include "api/shared/take_back.h"
+#include "api/shared/sure_call.h"
 #include "api/shared/transfer.h"
 #include "call/function.h"
 #include "platform/handle.h"
@@ -35,7 +35,7 @@ public:
         if (!open_) return;
         constexpr int32_t limit = 10; // seconds; a server that answers nothing does not hold the caller up
         const LimitedCalls calls(limit);
-        take_back(server_, [&] { return DL_cancel(&session_, nullptr); });
+        call_surely(server_, [&] { return DL_cancel(&session_, nullptr); });
     }
     PrinterJob(const PrinterJob &) = delete;
     PrinterJob &operator=(const PrinterJob &) = delete;

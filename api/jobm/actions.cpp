@@ -1,9 +1,8 @@
 // Job actions, and proof prints on servers that make none: the library makes them out of a duplicate.
 #include "api/shared/memory.h"
-#include "api/shared/pause.h"
+#include "api/shared/sure_call.h"
 #include "api/shared/text.h"
 #include "bodies/jobm.h"
-#include "call/function.h"
 #include "platform/attribute_list.h"
 #include "platform/ticket.h"
 #include "platform/trace.h"
@@ -13,28 +12,11 @@ namespace tanvoro {
 
 namespace {
 
-/// Makes a call that completes a proof print, also on the next connection and after a cancel, when its answer has
-/// only some time left.
-template <class Call>
-TanvoroResult call_anyway(TanvoroSessionHandle *session, Call call) {
-    await_connection(session->server_handle);
-    if (!nb_is_canceled(nullptr)) return call();
-    const LimitedCalls calls(10); // seconds
-    return call();
-}
-
-/// The same for a call that can be made once more when a cancel or a broken connection has ended it.
-template <class Call>
-TanvoroResult call_surely(TanvoroSessionHandle *session, Call call) {
-    const TanvoroResult result = call_anyway(session, call);
-    const bool ended = result == TANVORO_RESULT_CANCELED || result == TANVORO_RESULT_CONNECTION_FAILED;
-    return ended ? call_anyway(session, call) : result;
-}
-
 /// NULL when the job lacks the attribute or it cannot be read.
 BlockOwner<char> read_attribute(TanvoroSessionHandle *session, const char *job_id, const char *key) {
     char *value = nullptr;
-    call_surely(session, [&] { return JOBM_getJobAttribute(session, job_id, key, &value, nullptr); });
+    call_surely(session->server_handle,
+                [&] { return JOBM_getJobAttribute(session, job_id, key, &value, nullptr); });
     return BlockOwner<char>(value);
 }
 
@@ -78,14 +60,13 @@ TanvoroResult print_proof(TanvoroSessionHandle *session, const char *job_id) {
     if (!*proof_id) return TANVORO_RESULT_OK;
 
     AttributeList settings = proof_settings(session, job_id, proof_id);
-    result =
-        call_surely(session, [&] { return JOBM_setJobAttributes(session, proof_id, settings.get(), nullptr); });
+    result = call_surely(session->server_handle,
+                         [&] { return JOBM_setJobAttributes(session, proof_id, settings.get(), nullptr); });
     if (result != TANVORO_RESULT_OK) return result;
     tanvoro_trace("trpc_physical_JOBM_performAction print proof print job %s\n", proof_id);
     const char *jobs[] = {proof_id};
-    result = call_anyway(session, [&] {
-        return trpc_physical_JOBM_performAction(session, jobs, 1, TANVORO_JOBACTION_PRINT, nullptr);
-    });
+    await_connection(session->server_handle); // it goes out once: the job may print already when its answer is lost
+    result = trpc_physical_JOBM_performAction(session, jobs, 1, TANVORO_JOBACTION_PRINT, nullptr);
     if (result != TANVORO_RESULT_OK)
         tanvoro_trace("trpc_physical_JOBM_performAction print proof print job %s returned error %d\n", proof_id,
                       result);

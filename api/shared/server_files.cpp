@@ -1,7 +1,7 @@
 #include "api/shared/server_files.h"
 
 #include "api/shared/newer_call.h"
-#include "api/shared/take_back.h"
+#include "api/shared/sure_call.h"
 #include "platform/files.h"
 
 namespace tanvoro {
@@ -38,7 +38,7 @@ void ServerFiles::keep() noexcept {
 template <class Remove>
 TanvoroResult ServerFiles::remove(Remove function, const std::string &name) {
     TanvoroServerHandle *server = session_.get()->server_handle;
-    TanvoroResult result = take_back(server, [&] { return function(session_.get(), name.c_str(), nullptr); });
+    TanvoroResult result = call_surely(server, [&] { return function(session_.get(), name.c_str(), nullptr); });
     if (result == TANVORO_RESULT_INVALID_HANDLE) { // a server that has restarted forgets its sessions
         FileSession session(server);
         if (session) result = function(session.get(), name.c_str(), nullptr);
