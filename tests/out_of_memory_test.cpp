@@ -274,7 +274,9 @@ TEST(OutOfMemory, LeavesNoSessionOfACanceledCallOpen) {
             blocks_left = INT32_MAX;
             if (result == TANVORO_RESULT_OK) close(&session, nullptr);
             // A reply without memory for it costs the connection, on which the session ends.
-            if (DEV_getNumDevices(&server, &after, nullptr) == TANVORO_RESULT_OK) EXPECT_EQ(after, before);
+            if (DEV_getNumDevices(&server, &after, nullptr) == TANVORO_RESULT_OK) {
+                EXPECT_EQ(after, before);
+            }
             EXPECT_EQ(INIT_disconnectFromServer(&server, nullptr), TANVORO_RESULT_OK);
             if (blocks_refused == 0) break;
         }
