@@ -2,6 +2,7 @@
 #include "api/shared/server_files.h"
 #include "kit.h"
 #include "platform/files.h"
+#include "platform/handle.h"
 #include "platform/ticket.h"
 #include "print_server/ft.h"
 #include <tanvoro/blocking.h>
@@ -787,6 +788,21 @@ TEST_F(LongerCalls, LeaveNothingOnTheServerHoweverTheyEnd) {
         EXPECT_EQ(ticket.result(), TANVORO_RESULT_CANCELED);
         EXPECT_EQ(left(), 0) << procedure;
     }
+}
+
+TEST_F(LongerCalls, CloseTheirSessionWhenTheConnectionIsBack) {
+    LastingConnection lasting(server);
+    FileSession session(lasting);
+    std::atomic<int32_t> &state = tanvoro_get_tshx(lasting)->fubar;
+    state = connection_lost; // calls are refused from now on
+    std::thread link([&] {
+        EXPECT_TRUE(eventually([] { return clock_sleepers() > 0; }));
+        state = connection_up;
+    });
+    EXPECT_EQ(session.close(), TANVORO_RESULT_OK);
+    state = connection_up;
+    link.join();
+    EXPECT_EQ(left(), 0);
 }
 
 TEST_F(LongerCalls, CanTellWhetherTheServerIsTidy) {
