@@ -117,10 +117,11 @@ void take_back(const Function &function, const Slot *arguments) noexcept {
     }
     const TicketScope whatever_is_canceled(-1);
     const LimitedCalls calls(10); // seconds
-    // A call on a connection that stands repeats itself, as far as it may.
+    // One that has gone out on a link that was just breaking is made again: finding nothing does no harm, and what
+    // stays would stay for ever.
     const int32_t result = call(undoing, block.data()).i32;
-    const bool is_unsent = result == TANVORO_RESULT_CONNECTION_FAILED || result == TANVORO_RESULT_OUT_OF_MEMORY;
-    if (!is_unsent || calls.sent()) return;
+    const bool may_be_left = result == TANVORO_RESULT_CONNECTION_FAILED || result == TANVORO_RESULT_OUT_OF_MEMORY;
+    if (!may_be_left) return;
     try {
         work(undoing, block.data(), true);
     } catch (...) { // still no memory for that: it stays

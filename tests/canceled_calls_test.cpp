@@ -70,20 +70,20 @@ TEST_F(CanceledCalls, CloseTheirSessionThoughTheLinkBreaks) {
     const struct {
         const char *open, *close;
         Start start;
-        size_t closings;
     } cases[] = {
         {"LP_openSession", "LP_closeSession",
-         [&](TanvoroNBTicket *ticket) { return LP_openSession(lasting, &session, ticket); }, 2},
-        {"DL_openSession", "DL_cancel", // which may have been done, and must not be done again
-         [&](TanvoroNBTicket *ticket) { return DL_openSession(lasting, "print", "title", "user", &session, ticket); },
-         1},
+         [&](TanvoroNBTicket *ticket) { return LP_openSession(lasting, &session, ticket); }},
+        {"DL_openSession", "DL_cancel",
+         [&](TanvoroNBTicket *ticket) {
+             return DL_openSession(lasting, "print", "title", "user", &session, ticket);
+         }},
     };
     const ShortSleeps sleeps;
-    for (const auto &[open, close, start, closings] : cases) {
+    for (const auto &[open, close, start] : cases) {
         SCOPED_TRACE(open);
         server.answer(close, {.cut_before = true, .times = 1});
         EXPECT_EQ(cancel(open, outputs("handle", 4711), start), TANVORO_RESULT_CANCELED);
-        EXPECT_EQ(server.received(close).size(), closings);
+        EXPECT_EQ(server.received(close).size(), 2);
         EXPECT_TRUE(eventually([&] { return is_connected(lasting); }));
     }
 }
