@@ -332,6 +332,19 @@ TEST_F(JobWaitsTest, EveryWaitCanEnd) {
             }
 }
 
+TEST_F(JobWaitsTest, AServerThatHangsIsNotAskedForEver) {
+    jobs.rip_into_new_jobs(false);
+    JobProgram program(server);
+    const std::string job = jobs.add();
+    program.connection->timeout_seconds = 4;
+    server.answer("JOBM_getJobAttribute", {.silent = true});
+    EXPECT_EQ(JOBM_recallAndRerip(program.session, job.c_str(), false, false, nullptr), TANVORO_RESULT_TIMEOUT);
+    EXPECT_EQ(server.received("JOBM_getJobAttribute").size(), 2u) << "after 4 seconds, it has a last chance";
+    server.forget();
+    EXPECT_EQ(JOBM_ripJob(program.session, job.c_str(), nullptr, nullptr), TANVORO_RESULT_TIMEOUT);
+    EXPECT_EQ(server.received("JOBM_getJobAttribute").size(), 8u) << "half a minute";
+}
+
 TEST_F(JobWaitsTest, NoWaitOutlastsAConnectionThatIsForcedDown) {
     LastingConnection connection(server);
     Session own(connection, JOBM_openSession, JOBM_closeSession);

@@ -287,7 +287,7 @@ TanvoroResult wait_for_status(TanvoroSessionHandle *session, const char *job_id,
     constexpr int32_t pauses_per_second = 10;
     constexpr int32_t patience = 30; // seconds
     TanvoroServerHandle *server = session->server_handle;
-    for (int32_t pauses = 0, failures = 0;;) {
+    for (int64_t waited = 0, failing = 0;;) { // in pauses
         Returned<char> status;
         TanvoroResult result = TANVORO_RESULT_CONNECTION_FAILED;
         if (is_connected(server))
@@ -296,11 +296,15 @@ TanvoroResult wait_for_status(TanvoroSessionHandle *session, const char *job_id,
         if (result == TANVORO_RESULT_OK && wanted(status.value)) return result;
         const bool lost = result == TANVORO_RESULT_CONNECTION_FAILED;
         if (lost && !reconnects(server)) return result;
-        failures = lost || result == TANVORO_RESULT_OK ? 0 : failures + 1;
+        // A question without an answer has waited as long as the handle's limit says.
+        const int64_t silence = result == TANVORO_RESULT_TIMEOUT ? read_shared(server->timeout_seconds) : 0;
+        const int64_t pauses = 1 + std::max<int64_t>(silence, 0) * pauses_per_second;
+        failing = lost || result == TANVORO_RESULT_OK ? 0 : failing + pauses;
         const int32_t seconds = result == TANVORO_RESULT_JOB_NOT_FOUND ? 1 : patience;
-        if (limit <= 0 && failures > pauses_per_second * seconds) return result;
+        if (limit <= 0 && failing > pauses_per_second * seconds) return result;
         if (!pause(ticket, pause_time)) return TANVORO_RESULT_CANCELED;
-        if (++pauses / pauses_per_second > limit && limit > 0) return TANVORO_RESULT_TIMEOUT;
+        waited += pauses;
+        if (waited / pauses_per_second > limit && limit > 0) return TANVORO_RESULT_TIMEOUT;
     }
 }
 
