@@ -324,6 +324,22 @@ TEST_F(JobsTest, AProofPrintLeavesNoPlainCopy) {
     clock_set_speed(1);
 }
 
+TEST_F(JobsTest, AProofPrintThatCannotBeMadeLeavesNoCopy) {
+    const std::string job = jobs.add();
+    const char *list[] = {job.c_str()};
+    const std::pair<const char *, ScriptedAnswer> refusals[] = {
+        {"JOBM_setJobAttributes", {.result = TANVORO_RESULT_BUSY, .times = 1}},
+        {"JOBM_setJobAttributes", {.reply = "?", .times = 1}},
+        {"JOBM_performAction", {.result = TANVORO_RESULT_BUSY, .times = 1}},
+    };
+    for (const auto &[step, refusal] : refusals) {
+        server.answer("JOBM_performAction", {.unknown = true, .times = 1});
+        server.answer(step, refusal);
+        EXPECT_NE(JOBM_performAction(session, list, 1, TANVORO_JOBACTION_PROOF_PRINT, nullptr), TANVORO_RESULT_OK);
+        EXPECT_EQ(jobs.all().size(), 1u) << step;
+    }
+}
+
 // ---- What becomes of a job
 
 TEST_F(JobsTest, OtherStoresHearOfIt) {

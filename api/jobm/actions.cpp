@@ -1,4 +1,5 @@
 // Job actions, and proof prints on servers that make none: the library makes them out of a duplicate.
+#include "api/shared/answers.h"
 #include "api/shared/memory.h"
 #include "api/shared/sure_call.h"
 #include "api/shared/text.h"
@@ -51,6 +52,13 @@ AttributeList proof_settings(TanvoroSessionHandle *session, const char *job_id, 
         .add("QVPrintRange", nullptr);
 }
 
+/// Takes back the copy for a proof print that cannot be made. Nobody would look for it in the queue.
+void delete_copy(TanvoroSessionHandle *session, const char *copy_id) {
+    call_surely(session->server_handle, [&] {
+        return trpc_physical_JOBM_performAction(session, &copy_id, 1, TANVORO_JOBACTION_DELETE, nullptr);
+    });
+}
+
 /// Once the copy exists, the proof print is completed whatever happens: it would stay in the queue as a plain job.
 TanvoroResult print_proof(TanvoroSessionHandle *session, const char *job_id) {
     char proof_id[TANVORO_JOB_ID_MAX] = "";
@@ -62,7 +70,10 @@ TanvoroResult print_proof(TanvoroSessionHandle *session, const char *job_id) {
     AttributeList settings = proof_settings(session, job_id, proof_id);
     result = call_surely(session->server_handle,
                          [&] { return JOBM_setJobAttributes(session, proof_id, settings.get(), nullptr); });
-    if (result != TANVORO_RESULT_OK) return result;
+    if (result != TANVORO_RESULT_OK) {
+        delete_copy(session, proof_id);
+        return result;
+    }
     tanvoro_trace("trpc_physical_JOBM_performAction print proof print job %s\n", proof_id);
     const char *jobs[] = {proof_id};
     await_connection(session->server_handle); // it goes out once: the job may print already when its answer is lost
@@ -70,6 +81,7 @@ TanvoroResult print_proof(TanvoroSessionHandle *session, const char *job_id) {
     if (result != TANVORO_RESULT_OK)
         tanvoro_trace("trpc_physical_JOBM_performAction print proof print job %s returned error %d\n", proof_id,
                       result);
+    if (result != TANVORO_RESULT_OK && !is_unanswered(result)) delete_copy(session, proof_id);
     return result;
 }
 
