@@ -2,6 +2,7 @@
 #include "api/jobm/prepared_archive.h"
 #include "api/shared/features.h"
 #include "api/shared/pause.h"
+#include "api/shared/sure_call.h"
 #include "api/shared/text.h"
 #include "api/shared/transfer.h"
 #include "bodies/jobm.h"
@@ -147,10 +148,10 @@ TanvoroResult restore_from_client(TanvoroSessionHandle *session, const char *job
     if (utf8) read_attribute(session, job_id, "utf8title", utf8_title);
     const TanvoroResult result = trpc_blocking_JOBM_unarchiveFromPath(session, true, folder, &id.value, caller);
     const char *new_title = utf8 ? utf8_title.value : title;
-    if (result == TANVORO_RESULT_OK && id.value && new_title) {
-        await_connection(session->server_handle);
-        JOBM_setJobAttribute(session, id.value, utf8 ? "utf8title" : "title", new_title, nullptr);
-    }
+    if (result == TANVORO_RESULT_OK && id.value && new_title)
+        call_surely(session->server_handle, [&] {
+            return JOBM_setJobAttribute(session, id.value, utf8 ? "utf8title" : "title", new_title, nullptr);
+        });
     if (new_job_id) *new_job_id = id.release();
     return result;
 }
@@ -247,7 +248,7 @@ TanvoroResult trpc_blocking_JOBM_unarchiveFromClientWithAction(TanvoroSessionHan
     if (result == TANVORO_RESULT_OK && !id.value) return TANVORO_RESULT_GENERAL_FAILURE; // on which job to act?
     if (result == TANVORO_RESULT_OK) {
         do_not_repeat(); // there would be a second job
-        await_connection(session->server_handle);
+        wait_for_connection(session->server_handle, read_shared(session->server_handle->timeout_seconds));
         result = nb_is_canceled(nbticket) ? TANVORO_RESULT_CANCELED
                                           : JOBM_performActionForSingleJob(session, action, id.value, nullptr);
     }

@@ -120,9 +120,7 @@ public:
     /// Delivers every job, and an event without one as the end. A list that breaks off has no end, and gives the
     /// reason; with its connection it comes back.
     TanvoroResult deliver() {
-        TanvoroResult result = read();
-        while (result == TANVORO_RESULT_CONNECTION_FAILED && reconnects(server_) && !nb_is_canceled(nullptr))
-            result = read();
+        const TanvoroResult result = repeat_when_connected(server_, nullptr, never, [&] { return read(); });
         if (nb_is_canceled(nullptr)) return TANVORO_RESULT_CANCELED;
         const bool refused = delivered_.empty() && !is_unanswered(result); // which leaves the events to follow
         if (result != TANVORO_RESULT_OK && !refused) return result;

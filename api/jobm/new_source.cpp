@@ -56,11 +56,11 @@ TanvoroResult trpc_blocking_JOBM_duplicateAndReplaceSource(TanvoroSessionHandle 
     if (result != TANVORO_RESULT_OK) return result;
     do_not_repeat(); // what is read from a pipe now is gone
     if (copy_local_file(path, (folder.path() + source_file).c_str()) != 0) return TANVORO_RESULT_ITEM_NOT_FOUND;
-    return run_inner_call(nbticket, {.share = share, .every = 1, .count = true}, [&](TanvoroNBTicket *ticket) {
-        return repeat_when_connected(session->server_handle, nbticket, [&] {
-            return JOBM_unarchiveFromPath(session, true, folder.path().c_str(), new_job_id, ticket);
-        });
-    });
+    const auto start = [&](TanvoroNBTicket *ticket) {
+        return JOBM_unarchiveFromPath(session, true, folder.path().c_str(), new_job_id, ticket);
+    };
+    return run_inner_call(nbticket, {.share = share, .every = 1, .count = true},
+                          when_connected(session->server_handle, nbticket, start));
 }
 
 } // namespace tanvoro

@@ -6,6 +6,7 @@
 #include "api/shared/inner_session.h"
 #include "api/shared/memory.h"
 #include "api/shared/pause.h"
+#include "api/shared/sure_call.h"
 #include "api/shared/text.h"
 #include "bodies/jobm.h"
 #include "platform/handle.h"
@@ -118,12 +119,12 @@ void Relocation::give_all(TanvoroResult result) {
 /// at it still, so that is the result of every job.
 TanvoroResult Relocation::by_server(const std::string &address, const char *user, const char *password) {
     const StepProgress progress = {.share = 100, .most = 99.5f, .every = 1, .count = true};
-    const TanvoroResult result = run_inner_call(caller, progress, [&](TanvoroNBTicket *ticket) {
-        return repeat_when_connected(session->server_handle, caller, [&] {
-            return trpc_physical_JOBM_relocateJobs(session, jobs, copies ? &new_ids.texts : nullptr, &results.value,
-                                                   &count, address.c_str(), user, password, ticket);
-        });
-    });
+    const auto start = [&](TanvoroNBTicket *ticket) {
+        return trpc_physical_JOBM_relocateJobs(session, jobs, copies ? &new_ids.texts : nullptr, &results.value,
+                                               &count, address.c_str(), user, password, ticket);
+    };
+    const TanvoroResult result =
+        run_inner_call(caller, progress, when_connected(session->server_handle, caller, start));
     for (; count > number; count--) // the program's list is no longer than it said
         if (new_ids.texts) tanvoro_core_free(new_ids.texts[count - 1]);
     const bool told = count > 0 && results.value && (!copies || new_ids.texts);
@@ -145,13 +146,11 @@ public:
     /// An archive can be complete although its making has failed.
     TanvoroResult make(TanvoroSessionHandle *session, const char *job_id, TanvoroNBTicket *caller) {
         Returned<char> name;
-        const TanvoroResult result =
-            run_inner_call(caller, {.share = 49, .every = 1}, [&](TanvoroNBTicket *ticket) {
-                return repeat_when_connected(session->server_handle, caller, [&] {
-                    return JOBM_archiveJobEx(session, job_id, true, true, true, working_folder, &name.value, false,
-                                             ticket);
-                });
-            });
+        const auto start = [&](TanvoroNBTicket *ticket) {
+            return JOBM_archiveJobEx(session, job_id, true, true, true, working_folder, &name.value, false, ticket);
+        };
+        const TanvoroResult result = run_inner_call(caller, {.share = 49, .every = 1},
+                                                    when_connected(session->server_handle, caller, start));
         if (safe_name(name.value) && std::string_view(name.value).starts_with("QVZ"))
             path_ = std::string(working_folder) + name.value;
         return result;
@@ -170,10 +169,7 @@ TanvoroResult delete_job(JobSession &session, const char *job_id, const TanvoroN
         return JOBM_performAction(session.get(), &job_id, 1, TANVORO_JOBACTION_DELETE, nullptr);
     };
     TanvoroResult result = repeat_when_connected(server, caller, ask);
-    if (is_unanswered(result)) {
-        await_connection(server);
-        result = ask();
-    }
+    if (is_unanswered(result)) result = call_surely(server, ask);
     return result == TANVORO_RESULT_JOB_NOT_FOUND ? TANVORO_RESULT_OK : result;
 }
 

@@ -1,5 +1,5 @@
-// Pauses of work that waits for something: pause() of platform/ticket.h ends with a cancel, this one when the
-// connection is back.
+// Work whose connection breaks and comes back: pause() of platform/ticket.h ends with a cancel, the waits here when
+// the connection is there, too. What must be done also after a cancel is in sure_call.h.
 #pragma once
 
 #include "platform/handle.h"
@@ -19,24 +19,32 @@ inline bool wait_for_connection(const TanvoroServerHandle *server, int32_t secon
     return true;
 }
 
-/// The same for work that tidies up, also after a cancel, though not for long.
-inline void await_connection(const TanvoroServerHandle *server) noexcept {
-    const TicketScope whatever_is_canceled(-1);
-    wait_for_connection(server, 10);
-}
-
 /// Makes a step of longer work, and makes it again when it has failed with its connection and that comes back:
-/// until a cancel, and as long as the handle's time limit allows. For steps that can be made twice, and for the
-/// start of calls on a ticket: one that has failed has begun nothing.
+/// until a cancel of the ticket (NULL: the calling thread's), or until `end`. For steps that can be made twice.
 template <class Step>
-TanvoroResult repeat_when_connected(const TanvoroServerHandle *server, const TanvoroNBTicket *ticket, Step step) {
+TanvoroResult repeat_when_connected(const TanvoroServerHandle *server, const TanvoroNBTicket *ticket, Moment end,
+                                    Step step) {
     constexpr Milliseconds look(250);
-    const Moment end = reconnects(server) ? moment_after(read_shared(server->timeout_seconds)) : Moment::min();
     for (;;) {
         const TanvoroResult result = step();
-        if (result != TANVORO_RESULT_CONNECTION_FAILED || clock_now() >= end || !reconnects(server)) return result;
+        if (result != TANVORO_RESULT_CONNECTION_FAILED || !reconnects(server) || clock_now() >= end) return result;
         if (!pause(ticket, look)) return TANVORO_RESULT_CANCELED;
     }
+}
+
+/// The same for as long as the handle's time limit allows.
+template <class Step>
+TanvoroResult repeat_when_connected(const TanvoroServerHandle *server, const TanvoroNBTicket *ticket, Step step) {
+    return repeat_when_connected(server, ticket, moment_after(read_shared(server->timeout_seconds)), step);
+}
+
+/// The start of an inner call whose caller's work does not begin anew: on a connection that is just coming back, it
+/// waits for that. A call that has failed to start has begun nothing.
+template <class Start>
+auto when_connected(const TanvoroServerHandle *server, const TanvoroNBTicket *caller, Start start) {
+    return [=](TanvoroNBTicket *ticket) {
+        return repeat_when_connected(server, caller, [&] { return start(ticket); });
+    };
 }
 
 } // namespace tanvoro

@@ -93,10 +93,7 @@ struct LostEvent {
 /// back is waited for. When the server is not heard, or has forgotten the session, the event is lost.
 template <class Call>
 TanvoroResult read_about_event(const TanvoroServerHandle *server, Call call) {
-    constexpr Milliseconds moment(250);
-    TanvoroResult result = call();
-    while (result == TANVORO_RESULT_CONNECTION_FAILED && reconnects(server) && pause(nullptr, moment))
-        result = call();
+    const TanvoroResult result = repeat_when_connected(server, nullptr, never, call);
     if (is_unanswered(result) || result == TANVORO_RESULT_INVALID_HANDLE) throw LostEvent{result};
     return result;
 }
