@@ -20,7 +20,6 @@
 #include "api/shared/memory.h"
 #include "api/shared/pause.h"
 #include "api/shared/text.h"
-#include "api/shared/transfer.h"
 #include "bodies/jobm.h"
 #include "platform/attribute_list.h"
 #include "platform/trace.h"

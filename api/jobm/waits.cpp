@@ -25,7 +25,6 @@
 #include "api/shared/pause.h"
 #include "api/shared/subscription.h"
 #include "api/shared/text.h"
-#include "api/shared/transfer.h"
 #include "bodies/jobm.h"
 #include "platform/attribute_list.h"
 #include <tanvoro/jobm.h>

@@ -2,9 +2,9 @@
 // carries it from there and back. A path on the server's own disk needs no carrying.
 #include "api/server/configuration.h"
 
+#include "api/shared/pause.h"
 #include "api/shared/server_files.h"
 #include "api/shared/text.h"
-#include "api/shared/transfer.h"
 #include "bodies/server.h"
 #include "platform/connection.h"
 #include "platform/files.h"

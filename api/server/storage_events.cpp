@@ -2,9 +2,9 @@
 // their sizes.
 #include "api/shared/inner_session.h"
 #include "api/shared/memory.h"
+#include "api/shared/pause.h"
 #include "api/shared/subscription.h"
 #include "api/shared/text.h"
-#include "api/shared/transfer.h"
 #include "bodies/server.h"
 #include "platform/attribute_list.h"
 

@@ -7,6 +7,22 @@
 
 namespace tanvoro {
 
+/// The connection on which work began. When a link breaks, nobody knows how much of what is not answered has reached
+/// the server, and the messages in between are lost, also when another link has taken its place.
+class FirstConnection {
+public:
+    explicit FirstConnection(const TanvoroServerHandle *server) noexcept
+        : FirstConnection(server, read_shared(server->uid)) {}
+    FirstConnection(const TanvoroServerHandle *server, int32_t uid) noexcept : server_(server), uid_(uid) {}
+
+    bool stands() const noexcept { return read_shared(server_->uid) == uid_ && is_connected(server_); }
+    int32_t uid() const noexcept { return uid_; }
+
+private:
+    const TanvoroServerHandle *server_;
+    int32_t uid_;
+};
+
 /// Waits for a connection that comes back, as long as the calling thread's work is not canceled, and for so many
 /// seconds at most (0 or less: without a limit). Whether it is there.
 inline bool wait_for_connection(const TanvoroServerHandle *server, int32_t seconds = 0) noexcept {

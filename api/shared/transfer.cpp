@@ -23,13 +23,6 @@ bool Transfer::report() noexcept {
     return !canceled_;
 }
 
-FirstConnection::FirstConnection(const TanvoroServerHandle *server) noexcept
-    : server_(server), uid_(read_shared(server->uid)) {}
-
-bool FirstConnection::stands() const noexcept {
-    return read_shared(server_->uid) == uid_ && is_connected(server_);
-}
-
 bool names_files_in_utf8(const TanvoroServerHandle *server) {
     const TanvoroServerHandleExtension *extension = tanvoro_get_tshx(server);
     if (!extension) return false;

@@ -8,6 +8,7 @@
 //     });
 #pragma once
 
+#include "api/shared/pause.h"
 #include "platform/clock.h"
 #include "platform/files.h"
 #include "platform/ticket.h"
@@ -58,20 +59,6 @@ private:
     int64_t total_;
     int64_t moved_ = 0;
     bool canceled_ = false;
-};
-
-/// The connection on which data began to go out. When a link breaks, nobody knows how much of what is not answered
-/// has reached the server, also when another link has taken its place.
-class FirstConnection {
-public:
-    explicit FirstConnection(const TanvoroServerHandle *server) noexcept;
-    FirstConnection(const TanvoroServerHandle *server, int32_t uid) noexcept : server_(server), uid_(uid) {}
-    bool stands() const noexcept;
-    int32_t uid() const noexcept { return uid_; }
-
-private:
-    const TanvoroServerHandle *server_;
-    int32_t uid_;
 };
 
 /// Whether the program declared at the connection that the names of the files that it sends are UTF-8.
