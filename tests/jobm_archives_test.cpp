@@ -363,7 +363,7 @@ TEST_F(ArchivesTest, FoldersAreNamedAfterTheJobs) {
 TEST_F(ArchivesTest, ANameIsFoundAmongThoseOfOtherPrograms) {
     const std::string job = peer.add_job("same", ""), first = archive(job, true);
     const unsigned long time = std::stoul(first.substr(first.size() - 5), nullptr, 16);
-    for (unsigned long next = time + 1; next < time + 30; next++) {
+    for (unsigned long next = time + 1; next < time + 200; next++) {
         std::array<char, 6> digits;
         std::snprintf(digits.data(), digits.size(), "%05lx", next & 0xFFFFF);
         for (const char *start : {"QVZ-same-", "QVZ_same_", "QVZ"})

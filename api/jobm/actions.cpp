@@ -76,7 +76,8 @@ TanvoroResult print_proof(TanvoroSessionHandle *session, const char *job_id) {
     }
     tanvoro_trace("trpc_physical_JOBM_performAction print proof print job %s\n", proof_id);
     const char *jobs[] = {proof_id};
-    wait_for_connection_surely(session->server_handle); // it goes out once: the job may print already when its answer is lost
+    wait_for_connection_surely(session->server_handle);
+    // It goes out once: the job may print already when its answer is lost.
     result = trpc_physical_JOBM_performAction(session, jobs, 1, TANVORO_JOBACTION_PRINT, nullptr);
     if (result != TANVORO_RESULT_OK)
         tanvoro_trace("trpc_physical_JOBM_performAction print proof print job %s returned error %d\n", proof_id,

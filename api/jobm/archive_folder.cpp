@@ -14,6 +14,7 @@ namespace tanvoro {
 namespace {
 
 constexpr size_t path_max = 1023;
+constexpr unsigned last_number = 0xFFFFF; // of an archive's name
 
 /// Seconds since 1970, and never the same twice in a process.
 int64_t unique_time() noexcept {
@@ -27,7 +28,7 @@ int64_t unique_time() noexcept {
 
 std::string new_digits() {
     std::array<char, 6> digits;
-    std::snprintf(digits.data(), digits.size(), "%05x", static_cast<unsigned>(unique_time() & 0xFFFFF));
+    std::snprintf(digits.data(), digits.size(), "%05x", static_cast<unsigned>(unique_time() & last_number));
     return digits.data();
 }
 
@@ -51,8 +52,8 @@ bool ArchiveFolder::make(const std::string &parent, const char *title, bool utf8
     std::string simple = plain;
     std::ranges::replace_if(simple, std::not_fn(fits_everywhere), '_');
     if (make_named(parent, plain, utf8) || make_named(parent, simple, utf8)) return true;
-    constexpr int attempts = 100; // other programs may be archiving jobs with the same title there just now
-    for (int i = 0; i < attempts; i++) {
+    // Other programs may be archiving jobs there just now. Who makes many archives is ahead of the clock with them.
+    for (unsigned i = 0; i <= last_number; i++) {
         if (make_named(parent, "QVZ" + new_digits(), utf8)) return true;
         if (errno != EEXIST) break;
     }
