@@ -1159,5 +1159,4 @@ TEST_F(RelocationTest, SeveralAtOnce) {
     EXPECT_TRUE(workstation.is_tidy());
 }
 
-
 } // namespace

@@ -7,8 +7,8 @@
 
 namespace tanvoro {
 
-/// The connection on which work began. When a link breaks, nobody knows how much of what is not answered has reached
-/// the server, and the messages in between are lost, also when another link has taken its place.
+/// The connection on which work began. When a link breaks, nobody knows how much of what is not answered has
+/// reached the server, and the messages in between are lost, also when another link has taken its place.
 class FirstConnection {
 public:
     explicit FirstConnection(const TanvoroServerHandle *server) noexcept
