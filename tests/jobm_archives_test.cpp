@@ -1101,6 +1101,22 @@ TEST_F(RelocationTest, ALinkThatComesBack) {
     EXPECT_EQ(peer.left(), 0u);
 }
 
+/// The call waits for it once, and not for every job.
+TEST_F(RelocationTest, ALinkThatDoesNotComeBack) {
+    LastingConnection connection(server);
+    connection->timeout_seconds = 2;
+    Session lasting(connection, JOBM_openSession, JOBM_closeSession);
+    const Texts list = {peer.add_job("A", ""), peer.add_job("B", ""), peer.add_job("C", "")};
+    server.answer("JOBM_prepareArchiveEx", {.cut_before = true});
+    server.welcome({.silent = true});
+    clock_set_speed(20);
+    EXPECT_EQ(relocated.start(lasting, list, address, false, nullptr), TANVORO_RESULT_CONNECTION_FAILED);
+    clock_set_speed(1);
+    EXPECT_EQ(std::vector(relocated.results, relocated.results + relocated.count),
+              (std::vector<TanvoroResult>{TANVORO_RESULT_JOB_NOT_FOUND, TANVORO_RESULT_CONNECTION_FAILED,
+                                          TANVORO_RESULT_CONNECTION_FAILED}));
+}
+
 /// What has not begun stays so, and each job has its result.
 TEST_F(RelocationTest, ACancelEndsItForAllJobs) {
     Texts list;

@@ -236,6 +236,8 @@ TanvoroResult Relocation::relocate_all(TanvoroServerHandle *destination) {
         } catch (...) { // the program shall hear of the jobs that have gone before
             result = results.value[i] = result_of_exception();
         }
+        // That job has waited for the connection as long as the handle's time limit allows.
+        if (result == TANVORO_RESULT_CONNECTION_FAILED && !is_connected(session->server_handle)) return result;
     }
     return result;
 }
