@@ -316,6 +316,8 @@ TEST_F(JobsTest, AProofPrintLeavesNoPlainCopy) {
         server.answer(step, {.cut_before = true, .times = 1});
         print(step, TANVORO_RESULT_OK, [](Ticket &) {});
     }
+    server.answer("JOBM_setJobAttributes", {.cut_after = true, .times = 1});
+    print("behind the last answer", TANVORO_RESULT_OK, [](Ticket &) {});
     const TraceListener listener([&](const char *text) {
         if (!std::strstr(text, "do proof print new job")) return;
         cut_noticeably(server, connection);

@@ -52,6 +52,18 @@ AttributeList proof_settings(TanvoroSessionHandle *session, const char *job_id, 
         .add("QVPrintRange", nullptr);
 }
 
+/// Prints the copy for a proof print. Nobody else acts on it: when the answer is lost with the link, the copy's
+/// status tells whether the request has arrived.
+TanvoroResult print_copy(TanvoroSessionHandle *session, const char *copy_id) {
+    const auto print = [&] {
+        return trpc_physical_JOBM_performAction(session, &copy_id, 1, TANVORO_JOBACTION_PRINT, nullptr);
+    };
+    wait_for_connection_surely(session->server_handle);
+    const TanvoroResult result = print();
+    if (result != TANVORO_RESULT_CONNECTION_FAILED) return result;
+    return equal(read_attribute(session, copy_id, "status").get(), "done spooling") ? print() : result;
+}
+
 /// Takes back the copy for a proof print that cannot be made. Nobody would look for it in the queue.
 void delete_copy(TanvoroSessionHandle *session, const char *copy_id) {
     call_surely(session->server_handle, [&] {
@@ -75,10 +87,7 @@ TanvoroResult print_proof(TanvoroSessionHandle *session, const char *job_id) {
         return result;
     }
     tanvoro_trace("trpc_physical_JOBM_performAction print proof print job %s\n", proof_id);
-    const char *jobs[] = {proof_id};
-    wait_for_connection_surely(session->server_handle);
-    // It goes out once: the job may print already when its answer is lost.
-    result = trpc_physical_JOBM_performAction(session, jobs, 1, TANVORO_JOBACTION_PRINT, nullptr);
+    result = print_copy(session, proof_id);
     if (result != TANVORO_RESULT_OK)
         tanvoro_trace("trpc_physical_JOBM_performAction print proof print job %s returned error %d\n", proof_id,
                       result);
