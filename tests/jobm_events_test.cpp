@@ -331,8 +331,11 @@ TEST_F(JobEventsTest, AListOutlastsItsConnectionOrHasNoEnd) {
             if (event.event_type != TANVORO_JOBEVENTTYPE_INITIAL || !event.job_id) return;
             listed.push_back(event.job_id);
             if (listed.size() != count) return;
-            cut_noticeably(server, event.server_handle);
+            const int32_t uid = event.server_handle->uid;
+            server.cut();
             jobs.perform(TANVORO_JOBACTION_DELETE, listed.front()); // so that the others move up
+            EXPECT_TRUE(
+                eventually([&] { return !is_connected(event.server_handle) || event.server_handle->uid != uid; }));
         };
     };
     for (const size_t count : {16, 39}) {
@@ -340,7 +343,8 @@ TEST_F(JobEventsTest, AListOutlastsItsConnectionOrHasNoEnd) {
         LastingConnection connection(server);
         Session own(connection, JOBM_openSession, JOBM_closeSession);
         JobFollower follower(own, true, cut_after(count));
-        EXPECT_TRUE(follower.wait([&] { return follower.listed; }));
+        EXPECT_TRUE(follower.wait([&] { return follower.listed && follower.queue == queue_of(jobs); }))
+            << "a job has gone with the link";
         follower.end();
         std::vector<std::string> expected = {listed.front()};
         for (const JobPointer &job : jobs.all()) expected.push_back(job->id);

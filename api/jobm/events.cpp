@@ -28,7 +28,8 @@
 #include <latch>
 #include <optional>
 #include <string>
-#include <unordered_set>
+#include <unordered_map>
+#include <vector>
 
 namespace tanvoro {
 
@@ -117,13 +118,14 @@ public:
     JobList(const Callback &program, TanvoroServerHandle *server) noexcept : program_(program), server_(server) {}
 
     /// Delivers every job, and an event without one as the end. A list that breaks off has no end, and gives the
-    /// reason; with its connection it comes back.
+    /// reason; with its connection it comes back, and jobs that have gone meanwhile are told of behind the end.
     TanvoroResult deliver() {
         const TanvoroResult result = repeat_when_connected(server_, nullptr, never, [&] { return read(); });
         if (nb_is_canceled(nullptr)) return TANVORO_RESULT_CANCELED;
         const bool refused = delivered_.empty() && !is_unanswered(result); // which leaves the events to follow
         if (result != TANVORO_RESULT_OK && !refused) return result;
-        deliver(nullptr, nullptr);
+        deliver(TANVORO_JOBEVENTTYPE_INITIAL, nullptr, nullptr);
+        for (std::string &id : gone_) deliver(TANVORO_JOBEVENTTYPE_DELETED, id.data(), nullptr);
         return TANVORO_RESULT_OK;
     }
 
@@ -142,12 +144,14 @@ private:
 
     TanvoroResult read_pages(TanvoroSessionHandle *session) {
         const ListLock lock(session);
+        ++readings_;
         int32_t jobs = 0, page = 1;
         TanvoroResult result = JOBM_getNumJobs(session, &jobs, nullptr);
         for (int32_t skip = 0; result == TANVORO_RESULT_OK && page > 0 && skip < jobs; skip += page) {
             if (nb_is_canceled(nullptr)) return TANVORO_RESULT_CANCELED;
             result = read_page(session, skip, page);
         }
+        if (result == TANVORO_RESULT_OK) find_gone(session);
         return result;
     }
 
@@ -163,13 +167,26 @@ private:
         if (result != TANVORO_RESULT_OK) return result;
         if (!jobs.records) count = 0;
         for (int32_t i = 0; i < count; i++)
-            if (delivered_.insert(places[i]).second) deliver(places[i], jobs.records[i]);
+            if (delivered_.insert_or_assign(places[i], readings_).second)
+                deliver(TANVORO_JOBEVENTTYPE_INITIAL, places[i], jobs.records[i]);
         return result;
     }
 
-    void deliver(char *id, TanvoroAttributes *attributes) const {
+    /// Looks for jobs that only an earlier reading has found. The news of their end was lost with its connection.
+    void find_gone(TanvoroSessionHandle *session) {
+        gone_.clear();
+        for (const auto &[id, reading] : delivered_) {
+            if (reading == readings_) continue;
+            Returned<char> status;
+            const TanvoroResult result =
+                JOBM_getJobAttribute(session, id.c_str(), "status", &status.value, nullptr);
+            if (result == TANVORO_RESULT_JOB_NOT_FOUND) gone_.push_back(id);
+        }
+    }
+
+    void deliver(TanvoroJobEventType type, char *id, TanvoroAttributes *attributes) const {
         TanvoroJobEvent event{};
-        event.event_type = TANVORO_JOBEVENTTYPE_INITIAL;
+        event.event_type = type;
         event.job_id = id;
         event.attributes = attributes;
         event.server_handle = server_;
@@ -179,7 +196,10 @@ private:
 
     const Callback &program_;
     TanvoroServerHandle *server_;
-    std::unordered_set<std::string> delivered_; // a list that begins anew goes on with the others
+    int32_t readings_ = 0;
+    // The jobs, and the last reading that has found them. A list that begins anew goes on with the others.
+    std::unordered_map<std::string, int32_t> delivered_;
+    std::vector<std::string> gone_;
 };
 
 // ---- Live events
