@@ -200,13 +200,15 @@ TanvoroServerHandleExtension *forgotten_extension(const TanvoroServerHandle *han
 void attach_extension(TanvoroServerHandle *handle, const char *hostname, TanvoroServerHandleExtension *extension) {
     char *copy = tanvoro_core_strdup(hostname);
     if (!copy) throw std::bad_alloc();
-    tanvoro_core_free(__atomic_exchange_n(&handle->hostname, copy, __ATOMIC_ACQ_REL));
+    write_shared(handle->hostname, extension->hostname = copy);
     find_entry(handle)->extension.store(extension, std::memory_order_release);
 }
 
 void detach_extension(TanvoroServerHandle *handle) noexcept {
-    if (HandleEntry *entry = find_entry(handle)) entry->extension = nullptr;
-    tanvoro_core_free(__atomic_exchange_n(&handle->hostname, nullptr, __ATOMIC_ACQ_REL));
+    HandleEntry *entry = find_entry(handle);
+    TanvoroServerHandleExtension *extension = entry ? entry->extension.exchange(nullptr) : nullptr;
+    write_shared(handle->hostname, nullptr);
+    if (extension) tanvoro_core_free(std::exchange(extension->hostname, nullptr));
 }
 
 bool is_connected(const TanvoroServerHandle *handle) noexcept {

@@ -36,6 +36,11 @@ struct Farewell {
 /// connection attempt (with auto-reconnect: from before the first attempt) to the full disconnect. Its texts are
 /// on the heap and belong to it.
 struct TanvoroServerHandleExtension {
+    // Those that the public record shows, which the program may empty.
+    char *hostname = nullptr;
+    char *username = nullptr;
+    char *password = nullptr;
+
     char *protocol = nullptr; // without its TLS suffix, NULL for the default
     int32_t ssl_mode = 0;     // 0 plain, 1 TLS, 2 TLS when the server speaks it
     std::atomic<int32_t> dl_push_capable{0};
@@ -164,8 +169,7 @@ TANVORO_CORE_API bool comes_back(const TanvoroServerHandle *handle) noexcept;
 /// And whether it can do so while the calling thread waits.
 TANVORO_CORE_API bool reconnects(const TanvoroServerHandle *handle) noexcept;
 
-/// Stores a copy of the host name in the handle, in place of an earlier one, and attaches the extension record to
-/// it.
+/// Attaches the extension record to the handle, with a copy of the host name, which the handle shows.
 TANVORO_CORE_API void attach_extension(TanvoroServerHandle *handle, const char *hostname,
                                        TanvoroServerHandleExtension *extension);
 /// Detaches the extension record and releases the host name.

@@ -701,13 +701,6 @@ int32_t nb_is_canceled(const TanvoroNBTicket *record) noexcept {
     return ticket && ticket->is_canceled();
 }
 
-int32_t nb_block_until_canceled(TanvoroNBTicket *record) {
-    HeldTicket ticket(record ? record->ticket_id : nb_current_ticket());
-    if (!ticket) return no_such_ticket;
-    ticket.wait(never, [](Ticket &ticket) { return ticket.is_canceled() || ticket.returned; });
-    return ticket && ticket->is_canceled() ? 0 : no_such_ticket;
-}
-
 bool pause(const TanvoroNBTicket *record, Milliseconds time) noexcept {
     const Moment end = clock_now() + time;
     {

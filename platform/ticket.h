@@ -76,9 +76,6 @@ TANVORO_CORE_API bool nb_runs_remote_call(const TanvoroNBTicket *ticket) noexcep
 TANVORO_CORE_API int32_t nb_abandon(TanvoroNBTicket *ticket);
 /// Non-zero when the ticket, or one that it works for, is canceled. NULL stands for the calling thread's ticket.
 TANVORO_CORE_API int32_t nb_is_canceled(const TanvoroNBTicket *ticket) noexcept;
-/// Blocks until the ticket, or one that it works for, is canceled; returns at once when it is already. Non-zero
-/// when the function has returned without that. NULL stands for the calling thread's ticket.
-TANVORO_CORE_API int32_t nb_block_until_canceled(TanvoroNBTicket *ticket);
 /// Pauses for so long, or until the ticket, or one that it works for, is canceled. Whether it is not. NULL stands
 /// for the calling thread's ticket.
 TANVORO_CORE_API bool pause(const TanvoroNBTicket *ticket, Milliseconds time) noexcept;

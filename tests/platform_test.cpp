@@ -231,12 +231,10 @@ struct HandleTest : testing::Test {
 };
 
 TEST_F(HandleTest, Extension) {
-    TanvoroServerHandleExtension other;
     EXPECT_EQ(tanvoro_get_tshx(nullptr), nullptr);
     EXPECT_EQ(tanvoro_get_tshx(&handle), nullptr);
-    attach_extension(&handle, "one.example", &other);
-    attach_extension(&handle, "", &extension);
-    EXPECT_STREQ(handle.hostname, "");
+    attach_extension(&handle, "one.example", &extension);
+    EXPECT_STREQ(handle.hostname, "one.example");
     EXPECT_EQ(tanvoro_get_tshx(&handle), &extension);
 
     TanvoroServerHandle moved = handle; // its hostname is not looked at

@@ -59,7 +59,7 @@ struct Started {
 };
 
 const auto nothing = [] { return 0; };
-const auto until_canceled = [] { return nb_block_until_canceled(nullptr); };
+const auto until_canceled = [] { return pause(nullptr, std::chrono::hours(1000)) ? 1 : 0; };
 
 template <class Function>
 int32_t run(const Function &function) {
@@ -96,8 +96,7 @@ TEST_F(TicketTest, RecordsWithoutATicketAreRefused) {
     gone.cancel_and_end();
     for (const int32_t id : {-1, 0, 1, gone.ticket.ticket_id, INT32_MIN, INT32_MAX}) {
         TanvoroNBTicket ticket = {id, nullptr};
-        for (int32_t (*operation)(TanvoroNBTicket *) :
-             {nb_wait, nb_destroy, nb_cancel, nb_abandon, nb_block_until_canceled})
+        for (int32_t (*operation)(TanvoroNBTicket *) : {nb_wait, nb_destroy, nb_cancel, nb_abandon})
             EXPECT_NE(operation(&ticket), 0) << id;
         EXPECT_NE(nb_check_progress(&ticket, nullptr, nullptr, nullptr), 0);
         EXPECT_EQ(nb_update_progress(&ticket, 1, 1), -1); // 1 would mean canceled
@@ -461,7 +460,7 @@ TEST_F(TicketTest, CancelsReachNestedCalls) {
                 TanvoroNBTicket again = canceled;
                 nb_cancel(&again);
             }
-            cleaned = !woken && nb_is_canceled(nullptr) && nb_block_until_canceled(nullptr) == 0;
+            cleaned = !woken && nb_is_canceled(nullptr) && until_canceled() == 0;
             return 0;
         });
         bool told = false; // a call on the canceled ticket itself does not begin
@@ -498,7 +497,7 @@ TEST_F(TicketTest, CancelsMeetHooksAtAnyMoment) {
                         &woken);
                 return 0;
             });
-            return nb_block_until_canceled(nullptr);
+            return until_canceled();
         };
         Started call(body);
         EXPECT_EQ(call.cancel_and_end(), 0);

@@ -150,7 +150,7 @@ TanvoroResult connect_for_good(const ConnectRequest &request, int32_t max_tries,
     Farewell *const farewell = extension.auto_reconnect_ticket.exchange(nullptr) ? nullptr : extension.farewell;
     if (is_forgotten(*handle, extension)) {
         handle.leave();
-        return result;
+        return TANVORO_RESULT_INVALID_HANDLE;
     }
     TanvoroNBTicket *const disconnect = farewell ? farewell->ticket : nullptr;
     const auto close = [&] { return begin_closing(&*handle, disconnect ? 1 : 0, farewell ? farewell->uses : 0); };

@@ -23,10 +23,10 @@ void exchange(char *&place, Owner &text) noexcept {
 
 struct ExtensionRelease {
     void operator()(TanvoroServerHandleExtension *extension) const noexcept {
-        for (char *text : {extension->protocol, extension->application_name, extension->client_key,
-                           extension->client_version, extension->dumpfile})
+        for (char *text : {extension->username, extension->protocol, extension->application_name,
+                           extension->client_key, extension->client_version, extension->dumpfile})
             tanvoro_core_free(text);
-        tanvoro_core_free_secret(extension->application_key);
+        for (char *secret : {extension->password, extension->application_key}) tanvoro_core_free_secret(secret);
         for (osa_mutex *mutex : {extension->fbsignal, extension->texts})
             if (mutex) osa_mutex_destroy(mutex);
         std::default_delete<TanvoroServerHandleExtension>()(extension);
@@ -85,8 +85,6 @@ void release_connection(TanvoroServerHandle &handle) noexcept {
     close_connection(handle, false);
     const ExtensionOwner extension(tanvoro_get_tshx(&handle));
     detach_extension(&handle);
-    tanvoro_core_free(handle.username);
-    tanvoro_core_free_secret(handle.password);
     remove_handle(&handle);
     handle = {};
     handle.uid = uid_after_disconnect;
@@ -98,13 +96,15 @@ void replace_text(const TanvoroServerHandleExtension &extension, char *&place, c
     exchange(place, copy);
 }
 
-void replace_credentials(TanvoroServerHandle &handle, const TanvoroServerHandleExtension &extension,
-                         const char *username, const char *password) {
+void replace_credentials(TanvoroServerHandle &handle, TanvoroServerHandleExtension &extension, const char *username,
+                         const char *password) {
     BlockOwner<char> name(copy_text(username));
     SecretOwner secret(copy_text(password));
     const TextsHeld held(&extension);
-    exchange(handle.username, name);
-    exchange(handle.password, secret);
+    exchange(extension.username, name);
+    exchange(extension.password, secret);
+    handle.username = extension.username;
+    handle.password = extension.password;
 }
 
 void trace_debug(const char *format, ...) noexcept {

@@ -39,8 +39,8 @@ void release_forgotten(TanvoroServerHandle &handle);
 // Texts that calls on other threads may be reading. A copy of the new text takes the place of the old one.
 
 void replace_text(const TanvoroServerHandleExtension &extension, char *&place, const char *text);
-void replace_credentials(TanvoroServerHandle &handle, const TanvoroServerHandleExtension &extension,
-                         const char *username, const char *password);
+void replace_credentials(TanvoroServerHandle &handle, TanvoroServerHandleExtension &extension, const char *username,
+                         const char *password);
 
 /// Traces a line that only those want to see who look for a fault of the connection.
 void trace_debug(const char *format, ...) noexcept __attribute__((format(printf, 1, 2)));
