@@ -305,7 +305,7 @@ TanvoroResult trpc_blocking_DEV_getAvailablePages(TanvoroServerHandle *server_ha
         [&] { return trpc_physical_DEV_getAvailablePages(server_handle, &pages.value, &count, nullptr); },
         [&] { return find_pages(server_handle, pages.value, count); });
     if (result != TANVORO_RESULT_OK) return result;
-    if (count > 0) hand_out(pages.value, page_list);
+    if (page_list) *page_list = count > 0 ? pages.release() : nullptr;
     if (num_pages) *num_pages = count;
     return TANVORO_RESULT_OK;
 }

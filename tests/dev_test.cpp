@@ -27,7 +27,7 @@ protected:
     }
 
     std::string available_pages() {
-        TanvoroPage *pages = nullptr;
+        TanvoroPage none, *pages = &none; // as a program leaves it
         int32_t count = -1;
         EXPECT_EQ(DEV_getAvailablePages(connection, &pages, &count, nullptr), TANVORO_RESULT_OK);
         const BlockOwner<TanvoroPage> owner(pages);

@@ -534,6 +534,19 @@ TEST_F(ArchivesTest, TwoSessionsMayHaveTwoConnections) {
     EXPECT_EQ(server.received().size(), 0u);
 }
 
+TEST_F(ArchivesTest, ALostAnswerLeavesADeletionOpen) {
+    LastingConnection lasting(server);
+    Session files(lasting, FT_openSession, FT_closeSession);
+    const std::string job = peer.add_job("Menu", "");
+    jobs.change(job, {{"archive path", "/archive/menu"}, {"is archived on client?", "no"}});
+    server.answer("FT_rmrfdir", {.cut_before = true});
+    const ShortSleeps sleeps;
+    EXPECT_EQ(JOBM_deleteArchivePath(session, files, job.c_str(), nullptr, nullptr, nullptr),
+              TANVORO_RESULT_CONNECTION_FAILED);
+    EXPECT_EQ(server.received("FT_rmrfdir").size(), 1u);
+    EXPECT_TRUE(lasting.made(2));
+}
+
 // ---- Whatever goes wrong
 
 enum class Fault { Refused, Cut, AnswerLost, Canceled };

@@ -1,5 +1,6 @@
 // Archives of jobs, on the server or on this workstation: they are made, restored as new jobs, and deleted.
 #include "api/jobm/prepared_archive.h"
+#include "api/shared/answers.h"
 #include "api/shared/features.h"
 #include "api/shared/pause.h"
 #include "api/shared/sure_call.h"
@@ -291,9 +292,11 @@ TanvoroResult trpc_blocking_JOBM_deleteArchivePath(TanvoroSessionHandle *jobm_se
     if (!known) return TANVORO_RESULT_ACTION_NOT_SUPPORTED;
     if (place.on_server()) {
         if (path == "/archive") return TANVORO_RESULT_OK; // where the server keeps them all
-        return FT_rmrfdir(ft_session, path.c_str(), nullptr) == TANVORO_RESULT_OK
-                   ? TANVORO_RESULT_OK
-                   : TANVORO_RESULT_CANNOT_FIND_REMOTE_MEDIA_PATH;
+        const TanvoroResult removed = FT_rmrfdir(ft_session, path.c_str(), nullptr);
+        if (removed == TANVORO_RESULT_OK) return removed;
+        if (!is_unanswered(removed)) return TANVORO_RESULT_CANNOT_FIND_REMOTE_MEDIA_PATH;
+        do_not_repeat(); // the archive may be gone, and another one in its place
+        return removed;
     }
     if (remove_flat_folder(path.c_str()) == 0 || errno == ENOENT) return TANVORO_RESULT_OK;
     if (syscode) *syscode = -1;
