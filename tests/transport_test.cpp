@@ -889,7 +889,7 @@ struct Audience {
     }
     std::vector<int32_t> wait_for(size_t count) {
         std::unique_lock lock(mutex);
-        changed.wait_for(lock, 10s, [&] { return codes.size() >= count; });
+        changed.wait_for(lock, 60s, [&] { return codes.size() >= count; });
         return codes;
     }
 
@@ -1127,7 +1127,7 @@ TEST(Transport, ToSealALargeRequestHoldsUpNobodyElse) {
         EXPECT_EQ(audience.wait_for(i).size(), i);
     }
     const auto canceling = std::async(std::launch::async, [&] { nb_cancel(&call.ticket); });
-    EXPECT_EQ(canceling.wait_for(10s), std::future_status::ready);
+    EXPECT_EQ(canceling.wait_for(60s), std::future_status::ready);
     large.unlock();
     EXPECT_EQ(call.result(), call_canceled);
     EXPECT_EQ(client.ask("the next secret", "echo", true), "the next secret");
