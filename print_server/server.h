@@ -132,7 +132,7 @@ public:
     /// Tells clients that the server sleeps, or is awake again.
     void sleep(bool asleep);
 
-    // What happened so far. The waits are for tests: they end after 20 seconds of real time, whatever the library's
+    // What happened so far. The waits are for tests: they end after a minute of real time, whatever the library's
     // clock says, and tell whether the condition holds.
 
     /// The calls of a procedure, or all, in the order in which they came.

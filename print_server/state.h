@@ -115,7 +115,7 @@ struct ServerState {
     template <class Condition>
     bool wait(Condition condition) const {
         std::unique_lock lock(mutex);
-        return changed.wait_for(lock, std::chrono::seconds(20), condition);
+        return changed.wait_for(lock, std::chrono::seconds(60), condition);
     }
 
     // With the mutex taken.

@@ -131,7 +131,7 @@ TEST_F(Guest, AChildHasConnectionsOfItsOwn) {
     for (int i = 0; i < 30; ++i) {
         const pid_t child = fork();
         if (child == 0) {
-            alarm(20);
+            alarm(60);
             TanvoroServerHandle own;
             TanvoroNBTicket own_events;
             NB_zero(&own_events);

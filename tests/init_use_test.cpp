@@ -285,23 +285,20 @@ TEST_F(ConnectedTest, AServerThatAnswersNothingEndsTheWaitForEvents) {
 }
 
 TEST_F(ConnectionTest, AMonitorDoesNotBreakAConnectionThatHasJustBeenRenewed) {
-    clock_set_speed(50);
-    {
-        LastingConnection connection(server);
-        for (int32_t breaks = 1; breaks <= 3; breaks++) {
-            Ticket monitor;
-            ASSERT_EQ(INIT_monitorServer(connection, 1, 10, monitor), TANVORO_RESULT_OK);
-            ASSERT_TRUE(server.wait_for_calls("trpc_ping", calls("trpc_ping") + 2));
-            server.cut();
-            ASSERT_TRUE(connection.made(breaks + 1));
-            ASSERT_TRUE(server.wait_for_connections(2)) << "the monitor has noticed and begins again";
-        }
-        char *value = nullptr;
-        EXPECT_EQ(FEAT_getFeatureValue(connection, "operating system", &value, nullptr), TANVORO_RESULT_OK);
-        taken(value);
-        EXPECT_EQ(connection.times_made(), 4) << "one break is one reconnect";
+    const ShortSleeps short_sleeps;
+    LastingConnection connection(server);
+    for (int32_t breaks = 1; breaks <= 3; breaks++) {
+        Ticket monitor;
+        ASSERT_EQ(INIT_monitorServer(connection, 1, 10, monitor), TANVORO_RESULT_OK);
+        ASSERT_TRUE(server.wait_for_calls("trpc_ping", calls("trpc_ping") + 2));
+        server.cut();
+        ASSERT_TRUE(connection.made(breaks + 1));
+        ASSERT_TRUE(server.wait_for_connections(2)) << "the monitor has noticed and begins again";
     }
-    clock_set_speed(1);
+    char *value = nullptr;
+    EXPECT_EQ(FEAT_getFeatureValue(connection, "operating system", &value, nullptr), TANVORO_RESULT_OK);
+    taken(value);
+    EXPECT_EQ(connection.times_made(), 4) << "one break is one reconnect";
 }
 
 TEST_F(ConnectedTest, AMonitorEndsWhenItIsCanceledOrCannotConnect) {

@@ -24,7 +24,7 @@
 //         EXPECT_EQ(ticket.cancel(), TANVORO_RESULT_CANCELED);
 //     }
 //
-// Waits are bounded: they end after 20 seconds of real time and tell whether the condition holds.
+// Waits are bounded: they end after a minute of real time and tell whether the condition holds.
 #pragma once
 
 #include "platform/clock.h"
@@ -57,7 +57,7 @@ inline std::string taken(char *text) {
 /// Waits for something that another thread does.
 template <class Condition>
 bool eventually(Condition holds) {
-    const auto end = std::chrono::steady_clock::now() + 20s;
+    const auto end = std::chrono::steady_clock::now() + 60s;
     while (!holds()) {
         if (std::chrono::steady_clock::now() > end) return false;
         std::this_thread::sleep_for(1ms);
@@ -65,17 +65,33 @@ bool eventually(Condition holds) {
     return true;
 }
 
-/// Lets sleeping threads sleep no longer than it takes to notice them.
+/// Whether every other thread of the program waits for something.
+inline bool others_wait() {
+    const std::string self = std::to_string(::gettid());
+    for (const auto &thread : std::filesystem::directory_iterator("/proc/self/task")) {
+        std::ifstream file(thread.path() / "stat"); // "7 (name) S ..."; empty when the thread has just ended
+        const std::string status{std::istreambuf_iterator<char>(file), {}};
+        const size_t name_end = status.rfind(')');
+        if (thread.path().filename() != self && name_end != status.npos && status.at(name_end + 2) == 'R')
+            return false;
+    }
+    return true;
+}
+
+/// Lets sleeping threads sleep no longer than it takes to notice them. Meanwhile the clock stands still for those
+/// who work, as far as possible, so that no time limit ends because the machine is busy.
 class ShortSleeps {
 public:
-    ShortSleeps()
-        : thread_([this] {
-              clock_set_speed(1); // sleeps that begin before the first of these changes are real
-              while (!ended_) {
-                  if (clock_sleepers() > 0) clock_advance(250ms);
-                  std::this_thread::sleep_for(1ms);
-              }
-          }) {}
+    ShortSleeps() {
+        clock_set_speed(1); // sleeps that begin before the first of these changes are real
+        thread_ = std::thread([this] {
+            for (int busy = 0; !ended_; std::this_thread::sleep_for(1ms)) {
+                if (clock_sleepers() == 0 || (!others_wait() && ++busy < 50)) continue;
+                clock_advance(250ms);
+                busy = 0;
+            }
+        });
+    }
     ~ShortSleeps() {
         ended_ = true;
         thread_.join();
@@ -240,7 +256,7 @@ public:
     template <class Condition>
     bool wait(Condition condition) {
         std::unique_lock lock(mutex);
-        return changed_.wait_for(lock, 20s, condition);
+        return changed_.wait_for(lock, 60s, condition);
     }
 
     void end() {

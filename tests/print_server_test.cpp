@@ -357,7 +357,7 @@ public:
     /// Waits for the next message.
     std::string next() {
         std::unique_lock lock(mutex_);
-        if (!changed_.wait_for(lock, 20s, [this] { return !messages_.empty(); })) return "(none)";
+        if (!changed_.wait_for(lock, 60s, [this] { return !messages_.empty(); })) return "(none)";
         std::string first = messages_.front();
         messages_.erase(messages_.begin());
         return first;

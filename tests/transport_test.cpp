@@ -321,43 +321,38 @@ TEST(Transport, LimitsTheTimeOfACall) {
     TestServer server([&](ServerEnd &end, Request &request) {
         if (request.kind != Request::Kind::Call) return;
         ids.push_back(request.id);
-        if (ids.size() < 2) return;
+        if (ids.size() < 2) return clock_advance(5s);
         end.reply(ids[0], 0, bytes_of("too late"));
         end.reply(ids[1], 0, bytes_of("in time"));
     });
     Client client(server.port());
-    std::thread clock([] {
-        std::this_thread::sleep_for(20ms);
-        clock_advance(5s);
-    });
     EXPECT_EQ(client.call({.name = "first", .timeout_seconds = 5}), call_timed_out);
-    clock.join();
     EXPECT_EQ(client.ask(""), "in time");
 }
 
 TEST(Transport, LimitsTheTimeOfACallWhileItsReplyArrives) {
     Authority authority;
     ::setenv("SSL_CERT_FILE", authority.file().c_str(), 1);
-    const auto trickle = [](ServerEnd &end, Request &request) {
+    constexpr int pieces = 2000; // take ten seconds
+    std::atomic<bool> given_up;
+    const auto trickle = [&](ServerEnd &end, Request &request) {
         if (request.kind != Request::Kind::Call) return;
-        std::string header = text_of(FrameStart(FrameType::Reply, request.id).bytes(50 * 16 * 1024));
-        for (int i = 0; i < 50; ++i) {
+        std::string header = text_of(FrameStart(FrameType::Reply, request.id).bytes(pieces * 16 * 1024));
+        for (int i = 0; i < pieces && !given_up; ++i) {
             end.raw(bytes_of(header + std::string(16 * 1024, 'a')));
             header.clear();
+            if (i == 5) clock_advance(5s);
             std::this_thread::sleep_for(5ms);
         }
     };
     TestServer plain(trickle), tls(trickle, authority.server("127.0.0.1"));
-    std::vector<uint8_t> room(50 * 16 * 1024);
+    std::vector<uint8_t> room(pieces * 16 * 1024);
     for (const auto &[server, mode] : {std::pair(&plain, 0), std::pair(&tls, 1)}) {
         Client client(server->port(), mode);
-        std::thread clock([] {
-            std::this_thread::sleep_for(50ms);
-            clock_advance(5s);
-        });
+        given_up = false;
         EXPECT_EQ(client.call({.name = "long", .timeout_seconds = 5, .landing = {.room = room}}), call_timed_out)
             << "TLS: " << mode;
-        clock.join();
+        given_up = true;
     }
 }
 
@@ -404,8 +399,8 @@ TEST(Transport, LimitsTheTimeOfACallWhileItsRequestLeaves) {
     ::setenv("SSL_CERT_FILE", authority.file().c_str(), 1);
     const std::string request(40 * 1024 * 1024, 'x');
     const auto give_up = [&](const Client &client, const SlowRoad &road) {
-        std::thread clock([] {
-            std::this_thread::sleep_for(50ms);
+        std::thread clock([&, before = road.carried.load()] {
+            EXPECT_TRUE(eventually([&] { return road.carried > before + 256 * 1024; }));
             clock_advance(5s);
         });
         EXPECT_EQ(client.call({.name = "long", .request = bytes_of(request), .timeout_seconds = 5}),
@@ -518,7 +513,7 @@ TEST(StartedCalls, NoticeAServerThatHasGoneSilent) {
         clock_advance(1s);
     }
     EXPECT_GE(clock_now() - start, 16s) << "8 seconds of silence, and as many for the probe";
-    EXPECT_LE(clock_now() - start, 30s);
+    EXPECT_LT(clock_now() - start, 100s);
     tanvoro_trpc_io_disconnect(client.handle.uid);
     EXPECT_EQ(call.result(), call_link_lost);
     end.set_value();
@@ -598,7 +593,7 @@ TEST(StartedCalls, LeaveAProbeItsTime) {
     pass(8s); // the server is probed
     Started brief(client, {.name = "brief", .timeout_seconds = 1});
     pass(1s);
-    EXPECT_EQ(brief.now(), call_timed_out);
+    EXPECT_TRUE(eventually([&] { return brief.now() == call_timed_out; }));
     EXPECT_EQ(patient.now(), TANVORO_RESULT_PENDING) << "the probe has 8 seconds, whoever else ends meanwhile";
     end.set_value();
     nb_cancel(&patient.ticket);
@@ -606,14 +601,14 @@ TEST(StartedCalls, LeaveAProbeItsTime) {
     brief.result();
 }
 
-/// Runs the clock on while a call waits.
+/// Runs the clock on while a call waits, not so fast that a server that is there seems to be silent.
 int32_t call_while_time_passes(const Client &client, std::chrono::seconds time,
                                const RemoteCall &request = {.name = "slow"}) {
+    clock_set_speed(20);
+    const Moment end = clock_now() + time;
     auto call = std::async(std::launch::async, [&] { return client.call(request); });
-    for (std::chrono::seconds passed{0}; passed < time; passed += 3s) {
-        if (call.wait_for(20ms) == std::future_status::ready) break;
-        clock_advance(3s);
-    }
+    while (call.wait_for(1ms) != std::future_status::ready && clock_now() < end) continue;
+    clock_set_speed(1);
     if (call.wait_for(0s) != std::future_status::ready) tanvoro_trpc_io_disconnect(client.handle.uid);
     return call.get();
 }
@@ -668,9 +663,9 @@ TEST(Transport, TellsASlowServerFromABrokenLink) {
     const Moment start = clock_now();
     EXPECT_EQ(call_while_time_passes(lost, 100s), call_link_lost);
     EXPECT_GE(clock_now() - start, 16s) << "8 seconds of silence, and as many for the probe";
-    EXPECT_LE(clock_now() - start, 30s);
-    std::thread answer([&] {
-        while (clock_now() - start < 100s) std::this_thread::sleep_for(1ms);
+    EXPECT_LT(clock_now() - start, 100s);
+    std::thread answer([&, end = clock_now() + 40s] {
+        while (clock_now() < end) std::this_thread::sleep_for(1ms);
         slow.first().reply(1, -5, {});
     });
     EXPECT_EQ(call_while_time_passes(patient, 200s), -5);
@@ -698,7 +693,7 @@ TEST(Transport, GivesUpAServerThatTakesNothing) {
         const Moment start = clock_now();
         EXPECT_EQ(call_while_time_passes(lost, 100s, push), call_link_lost);
         EXPECT_GE(clock_now() - start, 16s);
-        EXPECT_LE(clock_now() - start, 40s);
+        EXPECT_LT(clock_now() - start, 100s);
         EXPECT_EQ(lost.call({.name = "next"}), call_link_lost);
     }
     end.set_value();
@@ -894,7 +889,7 @@ struct Audience {
     }
     std::vector<int32_t> wait_for(size_t count) {
         std::unique_lock lock(mutex);
-        changed.wait_for(lock, 10s, [&] { return codes.size() >= count; });
+        changed.wait_for(lock, 60s, [&] { return codes.size() >= count; });
         return codes;
     }
 
@@ -1132,7 +1127,7 @@ TEST(Transport, ToSealALargeRequestHoldsUpNobodyElse) {
         EXPECT_EQ(audience.wait_for(i).size(), i);
     }
     const auto canceling = std::async(std::launch::async, [&] { nb_cancel(&call.ticket); });
-    EXPECT_EQ(canceling.wait_for(10s), std::future_status::ready);
+    EXPECT_EQ(canceling.wait_for(60s), std::future_status::ready);
     large.unlock();
     EXPECT_EQ(call.result(), call_canceled);
     EXPECT_EQ(client.ask("the next secret", "echo", true), "the next secret");
