@@ -118,7 +118,9 @@ bool Link::move_writing(Milliseconds silence) {
     bool alive = take_queue(lock);
     FrameStart moved(FrameType::Moved);
     std::array<std::span<const uint8_t>, 2> pieces{sending_.bytes().subspan(sent_), moved.bytes()};
-    alive = alive && write(pieces, never, nullptr, silence) && keep(pieces);
+    alive = alive && write(pieces, never, nullptr, silence);
+    drop_sent(pieces[0].size());
+    alive = alive && add(Stream::Pieces(pieces).subspan(1));
     if (!alive) fail();
     lock.lock();
     replace(out_);
@@ -482,10 +484,10 @@ Link::Sent Link::send(std::span<const uint8_t> head, const Body &body, const Sen
     } else {
         pieces[0] = sending_.bytes().subspan(sent_);
         alive = alive && write(pieces, how);
+        drop_sent(pieces[0].size());
         // What is left of a frame that has been begun has to follow, or the peer would take the next one for it.
         goes = how.end == at_once || frame[0].size() < head.size();
-        if (!goes) std::ranges::fill(frame, std::span<const uint8_t>());
-        alive = alive && keep(pieces);
+        if (goes) alive = alive && add(frame);
     }
     if (!alive) fail();
 
@@ -553,22 +555,12 @@ bool Link::seal(TlsSession &session, Stream::Pieces pieces, size_t least) noexce
     }
 }
 
-/// Makes what could not be sent the first that follows. false when there is no memory for it.
-bool Link::keep(Stream::Pieces pieces) noexcept {
-    try {
-        if (all_sent(pieces)) {
-            empty(sending_);
-        } else {
-            Buffer rest;
-            if (out_->encrypted()) rest.keep_secret();
-            for (const auto &piece : pieces) rest.append(piece.data(), piece.size());
-            sending_ = std::move(rest);
-        }
-        sent_ = 0;
-        return true;
-    } catch (const std::bad_alloc &) {
-        return false;
-    }
+/// Drops what is out: so many bytes are left of what was to be sent.
+void Link::drop_sent(size_t left) noexcept {
+    sent_ = sending_.size() - left;
+    if (left != 0) return;
+    empty(sending_);
+    sent_ = 0;
 }
 
 void Link::flush() {
@@ -613,10 +605,7 @@ bool Link::write(Stream::Pieces pieces, Moment end, Seat *seat, Milliseconds sil
 bool Link::write_sending(const Sending &how) {
     std::array<std::span<const uint8_t>, 1> pieces{sending_.bytes().subspan(sent_)};
     const bool alive = write(pieces, how);
-    sent_ = sending_.size() - pieces[0].size();
-    if (!pieces[0].empty()) return alive;
-    empty(sending_);
-    sent_ = 0;
+    drop_sent(pieces[0].size());
     return alive;
 }
 

@@ -191,7 +191,7 @@ private:
     bool take_queue(std::unique_lock<std::mutex> &lock) noexcept;
     bool add(Stream::Pieces pieces) noexcept;
     bool seal(TlsSession &session, Stream::Pieces pieces, size_t least) noexcept;
-    bool keep(Stream::Pieces pieces) noexcept;
+    void drop_sent(size_t left) noexcept;
     void write_queue(std::unique_lock<std::mutex> &lock);
     void watch() noexcept;
     void leave_to_loop() noexcept;
