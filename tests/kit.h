@@ -36,6 +36,8 @@
 
 #include <atomic>
 #include <condition_variable>
+#include <cstring>
+#include <fcntl.h>
 #include <filesystem>
 #include <fstream>
 #include <functional>
@@ -69,11 +71,12 @@ bool eventually(Condition holds) {
 inline bool others_wait() {
     const std::string self = std::to_string(::gettid());
     for (const auto &thread : std::filesystem::directory_iterator("/proc/self/task")) {
-        std::ifstream file(thread.path() / "stat"); // "7 (name) S ..."; empty when the thread has just ended
-        const std::string status{std::istreambuf_iterator<char>(file), {}};
-        const size_t name_end = status.rfind(')');
-        if (thread.path().filename() != self && name_end != status.npos && status.at(name_end + 2) == 'R')
-            return false;
+        char status[128] = ""; // "7 (name) S ..."; nothing when the thread has just ended
+        const int file = ::open((thread.path() / "stat").c_str(), O_RDONLY | O_CLOEXEC);
+        if (file < 0 || ::read(file, status, sizeof status - 1) < 0) status[0] = '\0';
+        ::close(file);
+        const char *name_end = std::strrchr(status, ')');
+        if (thread.path().filename() != self && name_end && name_end[2] == 'R') return false;
     }
     return true;
 }

@@ -364,14 +364,15 @@ public:
               const int client = ::accept(entrance, nullptr, nullptr),
                         server = ::socket(to->sa_family, SOCK_STREAM, 0);
               EXPECT_EQ(::connect(server, to, size), 0);
-              std::thread back([&] { carry(server, client, 0ms); });
-              carry(client, server, 5ms);
+              std::thread back([&] { carry(server, client, false); });
+              carry(client, server, true);
               back.join();
               for (int socket : {entrance, client, server}) ::close(socket);
           }) {}
     ~SlowRoad() { thread_.join(); }
 
     std::atomic<size_t> carried{0};
+    std::atomic<bool> slow{true};
 
 private:
     static int listen_at(const sockaddr *address, socklen_t size) {
@@ -380,13 +381,14 @@ private:
         EXPECT_EQ(::listen(entrance, 1), 0);
         return entrance;
     }
-    void carry(int from, int to, std::chrono::milliseconds pause) {
+    void carry(int from, int to, bool requests) {
         std::vector<char> bytes(64 * 1024);
         ssize_t count;
         while ((count = ::recv(from, bytes.data(), bytes.size(), 0)) > 0 &&
                ::send(to, bytes.data(), static_cast<size_t>(count), MSG_NOSIGNAL) == count) {
-            if (pause != 0ms) carried += static_cast<size_t>(count);
-            if (count > 1024) std::this_thread::sleep_for(pause);
+            if (!requests) continue;
+            carried += static_cast<size_t>(count);
+            if (slow && count > 1024) std::this_thread::sleep_for(50ms);
         }
         for (int socket : {from, to}) ::shutdown(socket, SHUT_RDWR);
     }
@@ -398,7 +400,7 @@ TEST(Transport, LimitsTheTimeOfACallWhileItsRequestLeaves) {
     Authority authority;
     ::setenv("SSL_CERT_FILE", authority.file().c_str(), 1);
     const std::string request(40 * 1024 * 1024, 'x');
-    const auto give_up = [&](const Client &client, const SlowRoad &road) {
+    const auto give_up = [&](const Client &client, SlowRoad &road) {
         std::thread clock([&, before = road.carried.load()] {
             EXPECT_TRUE(eventually([&] { return road.carried > before + 256 * 1024; }));
             clock_advance(5s);
@@ -406,6 +408,7 @@ TEST(Transport, LimitsTheTimeOfACallWhileItsRequestLeaves) {
         EXPECT_EQ(client.call({.name = "long", .request = bytes_of(request), .timeout_seconds = 5}),
                   call_timed_out);
         EXPECT_LT(road.carried, request.size() / 2);
+        road.slow = false;
         clock.join();
         tanvoro_trpc_io_disconnect(client.handle.uid);
     };
