@@ -22,6 +22,9 @@ CONVENTIONS = """\
  * - Tickets: the last parameter of most functions may be NULL; the function returns when it has done its work. Given a
  *   ticket, it returns at once and goes on by itself. The functions of nb.h show its progress and its result, cancel it
  *   and release the ticket. Until it has ended it uses what it was given (but see INIT_copyNBInputBuffers).
+ *   A canceled call hands out nothing: its outputs become NULL or 0, and a session that it has opened is closed. Only
+ *   what nobody else could tell comes all the same, such as the identifier of a new job, and is to be freed; the
+ *   function's comment says so. For that the call may go on for up to 10 seconds after the cancel.
  * - Memory: what a function allocates belongs to the program, and the function's comment names the one that frees it.
  * - Threads: functions may be called on any thread, also on the same connection at once. Threads that make many calls
  *   at the same time get about three times as many through with a connection each. Callbacks mostly run on threads of
@@ -140,6 +143,8 @@ class Headers:
             says += f" There must be room for {size} bytes in {either(names, 'and')}."
         if f.once or (f.sent_once and not f.has_body):
             says += f" {LEFT_OPEN}"
+        if lasting := [d.name for d in f.parameters if d.always or d.new]:
+            says += f" A canceled call still gives {either(lasting, 'and')} if the server has answered."
         return comment(says) + self.prototype(f.name, f.parameters, f.returns)
 
     def enumeration(self, e: Enumeration) -> str:
