@@ -92,10 +92,13 @@ void release_forgotten(TanvoroServerHandle &handle) {
     const bool in_callback = called_by_connect(extension);
     Farewell farewell{nullptr, 0};
     if (extension && extension->auto_reconnect_ticket.load()) end_connect(*extension, farewell);
-    // The record looks like a handle again, so that everything that belongs to it is found.
-    handle = {};
-    handle.uid = bound_connection(&handle);
-    handle.self = &handle;
+    // The record looks like a handle again, so that everything that belongs to it is found. Calls may be reading
+    // it.
+    for (const auto text :
+         {&TanvoroServerHandle::hostname, &TanvoroServerHandle::username, &TanvoroServerHandle::password})
+        write_shared(handle.*text, nullptr);
+    write_shared(handle.uid, bound_connection(&handle));
+    write_shared(handle.self, &handle);
     close_connection(handle, false);
     if (!end_calls(handle) || in_callback) detach_extension(&handle); // somebody may still look at it
     release_connection(handle);
