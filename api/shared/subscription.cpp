@@ -44,8 +44,8 @@ void Subscription::report_ready() {
 }
 
 TanvoroResult Subscription::wait_for_cancel() noexcept {
-    // A caller without a ticket can't cancel. His subscription ends with its connection, for which he looks now and
-    // then.
+    // Nobody can cancel it for a caller without a ticket. So it ends with its connection, which is looked at now
+    // and then.
     constexpr Milliseconds moment(1000);
     const auto stands = [&] { return is_connected(server_) || reconnects(server_); };
     while (nb_runs_on_caller(ticket_) && result_ == TANVORO_RESULT_PENDING)
