@@ -2,9 +2,9 @@
 // sends their data from memory and from local files, and follows the server's back channel.
 #include "bodies/dl.h"
 #include "api/shared/answers.h"
+#include "api/shared/broken_links.h"
 #include "api/shared/memory.h"
 #include "api/shared/subscription.h"
-#include "api/shared/sure_call.h"
 #include "api/shared/transfer.h"
 #include "platform/connection.h"
 #include "platform/ticket.h"
@@ -111,7 +111,7 @@ TanvoroResult open_session(TanvoroServerHandle *server, TanvoroSessionHandle *se
     const Credentials credentials = handle_credentials(server);
     const TanvoroResult result = open(credentials.username.c_str(), credentials.password.c_str());
     if (result == TANVORO_RESULT_CONNECTION_FAILED) do_not_send_again(); // there may be a job already
-    if (result == TANVORO_RESULT_OK) PushedData(session).forget(); // of an earlier session with this id
+    if (result == TANVORO_RESULT_OK) PushedData(session).forget();       // of an earlier session with this id
     ask_for_push(server, result == TANVORO_RESULT_OK ? session : nullptr);
     return result;
 }

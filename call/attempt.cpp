@@ -115,10 +115,9 @@ struct Question {
 /// In seconds: how long the next call may wait for its answer. Canceled work still cleans up with calls that its
 /// cancel does not end. They must not wait for a silent server for ever.
 int32_t time_limit(const TanvoroServerHandle *server) noexcept {
-    constexpr int32_t late_call_limit = 10;
     const int32_t limit = LimitedCalls::time_limit(server);
-    const bool is_short = limit > 0 && limit <= late_call_limit;
-    return is_short || !nb_is_canceled(nullptr) ? limit : late_call_limit;
+    const bool is_short = limit > 0 && limit <= tidying_limit;
+    return is_short || !nb_is_canceled(nullptr) ? limit : tidying_limit;
 }
 
 Outcome call_remote(const Function &function, const Slot *arguments) {

@@ -116,7 +116,7 @@ void take_back(const Function &function, const Slot *arguments) noexcept {
             if (const void *name = arguments[i].pointer) block[1] = slot(*static_cast<char *const *>(name));
     }
     const TicketScope whatever_is_canceled(-1);
-    const LimitedCalls calls(10); // seconds
+    const LimitedCalls calls(tidying_limit);
     // One that has gone out on a link that was just breaking is made again: finding nothing does no harm, and what
     // stays would stay for ever.
     const int32_t result = call(undoing, block.data()).i32;

@@ -64,6 +64,9 @@ TanvoroResult result_of_exception() noexcept;
 /// refused when it is not.
 extern const bool core_library_fits;
 
+/// For so many seconds a server is waited for where work that was canceled, or has lost its link, tidies up there.
+inline constexpr int32_t tidying_limit = 10;
+
 /// Gives the remote calls that the calling thread makes while this lives a time limit of their own, in place of the
 /// handle's. Calls of other threads on the same handle keep that one.
 class LimitedCalls {

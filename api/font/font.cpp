@@ -2,8 +2,8 @@
 // as print jobs, and carries the archive of all fonts.
 #include "bodies/font.h"
 #include "api/font/postscript.h"
+#include "api/shared/broken_links.h"
 #include "api/shared/server_files.h"
-#include "api/shared/sure_call.h"
 #include "api/shared/transfer.h"
 #include "call/function.h"
 #include "platform/handle.h"
@@ -33,8 +33,7 @@ public:
         : server_(handle->server_handle), caller_(caller) {}
     ~PrinterJob() {
         if (!open_) return;
-        constexpr int32_t limit = 10; // seconds; a server that answers nothing does not hold the caller up
-        const LimitedCalls calls(limit);
+        const LimitedCalls calls(tidying_limit);
         call_surely(server_, [&] { return DL_cancel(&session_, nullptr); });
     }
     PrinterJob(const PrinterJob &) = delete;

@@ -15,8 +15,8 @@
 #include "api/init/connect.h"
 
 #include "api/init/attempt.h"
+#include "api/shared/broken_links.h"
 #include "api/shared/memory.h"
-#include "api/shared/pause.h"
 #include "call/function.h"
 #include "platform/connection.h"
 

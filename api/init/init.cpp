@@ -5,8 +5,8 @@
 #include "api/init/connection_call.h"
 #include "api/init/domain_logon.h"
 #include "api/init/server_handle.h"
+#include "api/shared/broken_links.h"
 #include "api/shared/memory.h"
-#include "api/shared/pause.h"
 #include "bodies/auth.h"
 
 #include <netdb.h>

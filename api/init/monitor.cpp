@@ -2,7 +2,7 @@
 // not hide whether it is there.
 #include "api/init/connection_call.h"
 #include "api/init/server_handle.h"
-#include "api/shared/pause.h"
+#include "api/shared/broken_links.h"
 #include "bodies/init.h"
 #include <tanvoro/auth.h>
 

@@ -1,7 +1,7 @@
 // Job actions, and proof prints on servers that make none: the library makes them out of a duplicate.
 #include "api/shared/answers.h"
+#include "api/shared/broken_links.h"
 #include "api/shared/memory.h"
-#include "api/shared/sure_call.h"
 #include "api/shared/text.h"
 #include "bodies/jobm.h"
 #include "platform/attribute_list.h"

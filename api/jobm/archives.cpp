@@ -1,9 +1,8 @@
 // Archives of jobs, on the server or on this workstation: they are made, restored as new jobs, and deleted.
 #include "api/jobm/prepared_archive.h"
 #include "api/shared/answers.h"
+#include "api/shared/broken_links.h"
 #include "api/shared/features.h"
-#include "api/shared/pause.h"
-#include "api/shared/sure_call.h"
 #include "api/shared/text.h"
 #include "api/shared/transfer.h"
 #include "bodies/jobm.h"

@@ -16,9 +16,9 @@
 // threads may make calls on the connection at any time, because neither of them is the one that reads the replies.
 #include "api/jobm/messages.h"
 #include "api/shared/answers.h"
+#include "api/shared/broken_links.h"
 #include "api/shared/inner_session.h"
 #include "api/shared/memory.h"
-#include "api/shared/pause.h"
 #include "api/shared/text.h"
 #include "bodies/jobm.h"
 #include "platform/attribute_list.h"

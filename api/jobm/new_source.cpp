@@ -1,7 +1,7 @@
 // A new job from an old one with another source: the old job's archive is fetched, gets the new source file, and is
 // restored.
 #include "api/jobm/prepared_archive.h"
-#include "api/shared/pause.h"
+#include "api/shared/broken_links.h"
 #include "bodies/jobm.h"
 #include "platform/ticket.h"
 #include <tanvoro/jobm.h>
@@ -17,7 +17,7 @@ constexpr float share = 49;
 TanvoroResult find_prepared_folder(TanvoroSessionHandle *session, const char *job_id, ServerFiles &files) {
     Returned<char> number;
     const TicketScope whatever_is_canceled(-1);
-    const LimitedCalls calls(10); // seconds
+    const LimitedCalls calls(tidying_limit);
     const TanvoroResult result = JOBM_getJobAttribute(session, job_id, "PQM ID", &number.value, nullptr);
     if (safe_name(number.value)) files.remove_folder_at_end(std::string("/not-scsi0/jobmarch") + number.value);
     return result == TANVORO_RESULT_ITEM_NOT_FOUND ? TANVORO_RESULT_OK : result; // the job has none

@@ -2,11 +2,10 @@
 // each job in a folder of this workstation and restores it on the other server.
 #include "api/jobm/archive_folder.h"
 #include "api/shared/answers.h"
+#include "api/shared/broken_links.h"
 #include "api/shared/inner_call.h"
 #include "api/shared/inner_session.h"
 #include "api/shared/memory.h"
-#include "api/shared/pause.h"
-#include "api/shared/sure_call.h"
 #include "api/shared/text.h"
 #include "bodies/jobm.h"
 #include "platform/handle.h"

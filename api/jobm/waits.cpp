@@ -20,9 +20,9 @@
 // Events tell what has happened, perhaps long ago, and not how things stand. So what a job does after an action,
 // such as whether its rip is over, is asked of the server.
 #include "api/shared/answers.h"
+#include "api/shared/broken_links.h"
 #include "api/shared/memory.h"
 #include "api/shared/newer_call.h"
-#include "api/shared/pause.h"
 #include "api/shared/subscription.h"
 #include "api/shared/text.h"
 #include "bodies/jobm.h"

@@ -2,7 +2,7 @@
 // carries it from there and back. A path on the server's own disk needs no carrying.
 #include "api/server/configuration.h"
 
-#include "api/shared/pause.h"
+#include "api/shared/broken_links.h"
 #include "api/shared/server_files.h"
 #include "api/shared/text.h"
 #include "bodies/server.h"

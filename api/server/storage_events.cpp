@@ -1,8 +1,8 @@
 // How much job data the server holds. The server has no figures for that: the library follows the jobs and adds up
 // their sizes.
+#include "api/shared/broken_links.h"
 #include "api/shared/inner_session.h"
 #include "api/shared/memory.h"
-#include "api/shared/pause.h"
 #include "api/shared/subscription.h"
 #include "api/shared/text.h"
 #include "bodies/server.h"

@@ -5,7 +5,7 @@
 //     result = LOCL_decodeString(texts.get(), encoding, text, "UTF-8", &decoded.value, nullptr);
 #pragma once
 
-#include "api/shared/pause.h"
+#include "api/shared/broken_links.h"
 #include <tanvoro/attr.h>
 #include <tanvoro/ft.h>
 #include <tanvoro/jobm.h>
@@ -35,7 +35,7 @@ public:
     /// For whoever wants to know how the closing ends.
     TanvoroResult close() noexcept {
         if (!std::exchange(open_, false)) return result_;
-        wait_for_connection(handle_.server_handle, 10); // nobody else closes it
+        wait_for_connection(handle_.server_handle, tidying_limit); // nobody else closes it
         result_ = Close(&handle_, nullptr);
         // The first answer may have been lost with its connection: a session that is not there any more is closed.
         if (result_ == TANVORO_RESULT_INVALID_HANDLE) result_ = TANVORO_RESULT_OK;

@@ -1,7 +1,7 @@
 #include "api/shared/server_files.h"
 
+#include "api/shared/broken_links.h"
 #include "api/shared/newer_call.h"
-#include "api/shared/sure_call.h"
 #include "platform/files.h"
 
 namespace tanvoro {

@@ -22,7 +22,7 @@
 #pragma once
 
 #include "api/shared/answers.h"
-#include "api/shared/pause.h"
+#include "api/shared/broken_links.h"
 #include "platform/connection.h"
 #include "platform/owner.h"
 #include "platform/ticket.h"
@@ -58,8 +58,8 @@ public:
     void ask_for(const std::vector<int32_t> &codes);
     /// Counts one on the ticket, which tells whoever watches it that the subscription stands.
     void report_ready();
-    /// Returns when the ticket is canceled: TANVORO_RESULT_OK; or when an event is lost: the reason. Without a ticket
-    /// of the caller's, the end of the connection ends it too.
+    /// Returns when the ticket is canceled: TANVORO_RESULT_OK; or when an event is lost: the reason. Without a
+    /// ticket of the caller's, the end of the connection ends it too.
     TanvoroResult wait_for_cancel() noexcept;
     /// The handler gets no further message and does not run any more.
     void stop_listening() noexcept;

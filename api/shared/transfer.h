@@ -8,7 +8,7 @@
 //     });
 #pragma once
 
-#include "api/shared/pause.h"
+#include "api/shared/broken_links.h"
 #include "platform/clock.h"
 #include "platform/files.h"
 #include "platform/ticket.h"

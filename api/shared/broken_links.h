@@ -1,7 +1,16 @@
-// Work whose connection breaks and comes back: pause() of platform/ticket.h ends with a cancel, the waits here when
-// the connection is there, too. What must be done also after a cancel is in sure_call.h.
+// What a body does about links that break and come back, and about its own cancel. Most need nothing of this: a
+// body that returns TANVORO_RESULT_CONNECTION_FAILED begins anew on the next connection. Else:
+//
+//     what was done must not be done twice          do_not_repeat()             (call/function.h)
+//     a step of such work may be made twice         repeat_when_connected()
+//     an inner call on a ticket, in such work       when_connected()
+//     the server must be left tidy, whatever comes  call_surely()
+//     is it still the link on which work began?     FirstConnection
+//     more is read about an event                   read_about_event()          (api/shared/subscription.h)
+//     a failed body leaves something in its outputs outputs_are_set()           (call/function.h)
 #pragma once
 
+#include "call/function.h"
 #include "platform/handle.h"
 #include "platform/ticket.h"
 
@@ -26,12 +35,9 @@ private:
 /// Waits for a connection that comes back, as long as the calling thread's work is not canceled, and for so many
 /// seconds at most (0 or less: without a limit). Whether it is there.
 inline bool wait_for_connection(const TanvoroServerHandle *server, int32_t seconds = 0) noexcept {
-    constexpr Milliseconds step(250);
-    constexpr int32_t steps_per_second = 4;
-    for (int32_t steps = 0; !is_connected(server); steps++) {
-        const bool late = seconds > 0 && steps / steps_per_second >= seconds;
-        if (late || !reconnects(server) || !pause(nullptr, step)) return false;
-    }
+    const Moment end = moment_after(seconds);
+    while (!is_connected(server))
+        if (clock_now() >= end || !reconnects(server) || !pause(nullptr, Milliseconds(250))) return false;
     return true;
 }
 
@@ -61,6 +67,29 @@ auto when_connected(const TanvoroServerHandle *server, const TanvoroNBTicket *ca
     return [=](TanvoroNBTicket *ticket) {
         return repeat_when_connected(server, caller, [&] { return start(ticket); });
     };
+}
+
+// ---- Calls that longer work must not leave out, however it ends: they complete what it has begun on the server,
+// or take back what is there for nobody any more, such as a job, a file or a folder.
+
+/// Waits for the connection of such a call, also after a cancel, though not for long.
+inline void wait_for_connection_surely(const TanvoroServerHandle *server) noexcept {
+    const TicketScope whatever_is_canceled(-1);
+    wait_for_connection(server, tidying_limit);
+}
+
+/// Makes the call once the connection is there, and again when the link has broken meanwhile or a cancel has ended
+/// it, so it must be one that may be made twice.
+template <class Call>
+TanvoroResult call_surely(const TanvoroServerHandle *server, Call call) {
+    TanvoroResult result = TANVORO_RESULT_CONNECTION_FAILED;
+    for (int attempts = 0; attempts < 3; attempts++) { // one for each of the two, and one that gets through
+        wait_for_connection_surely(server);
+        if (!is_connected(server)) break;
+        result = call();
+        if (result != TANVORO_RESULT_CONNECTION_FAILED && result != TANVORO_RESULT_CANCELED) break;
+    }
+    return result;
 }
 
 } // namespace tanvoro
