@@ -125,8 +125,7 @@ TanvoroResult trpc_blocking_ACCT_searchLogByJobID(TanvoroSessionHandle *handle, 
     std::vector<TracedAttributes> found;
     const TanvoroResult result = find_entries(handle, JobID, found);
     if (result != TANVORO_RESULT_OK) return result;
-    auto **list = static_cast<TanvoroAttributes **>(tanvoro_core_calloc(found.size(), sizeof(TanvoroAttributes *)));
-    if (!list) throw std::bad_alloc();
+    auto **list = new_array<TanvoroAttributes *>(found.size());
     std::ranges::transform(found, list, &TracedAttributes::release);
     *jobLogEntries = list;
     *num_entries = static_cast<int32_t>(found.size());

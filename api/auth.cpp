@@ -92,12 +92,6 @@ bool is_directory_account(const TanvoroAttributes *attributes) noexcept {
     return type && std::strcmp(type, "ldap") == 0;
 }
 
-char **text_array(int32_t count) {
-    auto **texts = static_cast<char **>(tanvoro_core_calloc(static_cast<size_t>(count), sizeof(char *)));
-    if (!texts) throw std::bad_alloc();
-    return texts;
-}
-
 // ---- Passwords
 
 constexpr size_t password_min = 8, password_max = 15; // characters
@@ -213,7 +207,7 @@ TanvoroResult trpc_blocking_AUTH_setLdapNames(TanvoroServerHandle *, TANVORO_TEX
                                               TANVORO_TEXTS ldap_domains, char ***names, int32_t *num_names,
                                               TanvoroNBTicket *) {
     if (!ldap_names || !ldap_domains || !names || !num_names || *num_names < 1) return TANVORO_RESULT_BAD_PARAM;
-    *names = text_array(*num_names);
+    *names = new_array<char *>(*num_names);
     TanvoroResult result = TANVORO_RESULT_OK;
     for (int32_t i = 0; i < *num_names && result == TANVORO_RESULT_OK; i++)
         result = make_auth_id(ldap_domains[i], ldap_names[i], &(*names)[i]);
@@ -232,8 +226,8 @@ void trpc_blocking_AUTH_getLdapNameEx(const char *auth_id, char **name, char **d
 TanvoroResult trpc_blocking_AUTH_getLdapNames(TanvoroServerHandle *, TANVORO_TEXTS names, char ***ldap_names,
                                               char ***ldap_domains, int32_t *num_names, TanvoroNBTicket *) {
     if (!names || !ldap_names || !ldap_domains || !num_names || *num_names < 1) return TANVORO_RESULT_BAD_PARAM;
-    *ldap_domains = text_array(*num_names);
-    *ldap_names = text_array(*num_names);
+    *ldap_domains = new_array<char *>(*num_names);
+    *ldap_names = new_array<char *>(*num_names);
     TanvoroResult result = TANVORO_RESULT_OK;
     for (int32_t i = 0; i < *num_names; i++)
         result = split_auth_id(names[i], &(*ldap_domains)[i], &(*ldap_names)[i]);

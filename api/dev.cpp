@@ -116,7 +116,7 @@ TanvoroResult find_pages(TanvoroServerHandle *server, TanvoroPage *&pages, int32
         if (end != text) bits = number;
     });
     count = 0;
-    tanvoro_core_free(std::exchange(pages, new_array<TanvoroPage>(std::size(page_bits))));
+    tanvoro_core_free(std::exchange(pages, new_array<TanvoroPage>(std::nothrow, std::size(page_bits))));
     if (!pages) return TANVORO_RESULT_SYSTEM_ERROR;
     for (const auto &[bit, page] : page_bits)
         if (bits & bit) pages[count++] = page;
@@ -149,7 +149,7 @@ TanvoroResult align(auto fine, auto coarse, TanvoroServerHandle *server, int32_t
 
 /// A tray in the finer form. It takes over what the other one owns; NULL when there is no memory.
 TanvoroFineAlignTrayInfo *refine(TanvoroTrayInfo &tray) noexcept {
-    auto *fine = new_array<TanvoroFineAlignTrayInfo>(1);
+    auto *fine = new_array<TanvoroFineAlignTrayInfo>(std::nothrow, 1);
     if (!fine) return nullptr;
     *fine = {.str_1 = tray.str_1,
              .str_2 = tray.str_2,
@@ -178,7 +178,7 @@ TanvoroResult get_refined_trays(TanvoroServerHandle *server, int32_t device, Tan
     const TanvoroResult result = trpc_blocking_DEV_getTrayInfo(server, device, &trays.records, &count, nullptr);
     if (result != TANVORO_RESULT_OK) return result;
     RecordList<TanvoroFineAlignTrayInfo> fine(refined);
-    fine.records = new_array<TanvoroFineAlignTrayInfo *>(static_cast<size_t>(count));
+    fine.records = new_array<TanvoroFineAlignTrayInfo *>(std::nothrow, static_cast<size_t>(count));
     if (!fine.records) return TANVORO_RESULT_SYSTEM_ERROR;
     for (; refined < count; refined++)
         if (trays[refined] && !(fine.records[refined] = refine(*trays[refined])))

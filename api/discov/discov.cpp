@@ -15,14 +15,6 @@ const char *first_device(const TanvoroDiscoveredKyrelEx &server) noexcept {
     return server.num_devices > 0 && server.device_names ? server.device_names[0] : nullptr;
 }
 
-/// An array on the core heap, with room for one at least.
-template <class T>
-T **new_list(size_t count) {
-    auto *array = static_cast<T **>(tanvoro_core_calloc(std::max<size_t>(count, 1), sizeof(T *)));
-    if (!array) throw std::bad_alloc();
-    return array;
-}
-
 } // namespace
 
 TanvoroResult trpc_blocking_DISCOV_getKyrelList(int32_t timeout_seconds, int32_t packets_per_second,
@@ -41,7 +33,7 @@ TanvoroResult trpc_blocking_DISCOV_getKyrelList(int32_t timeout_seconds, int32_t
     std::vector<ServerRecord> servers;
     const TanvoroResult result = run(search, servers);
     if (!kyrels || !num_kyrels || servers.empty()) return result; // nobody could free a list of unknown length
-    *kyrels = new_list<TanvoroDiscoveredKyrelEx>(servers.size());
+    *kyrels = new_array<TanvoroDiscoveredKyrelEx *>(servers.size());
     *num_kyrels = static_cast<int32_t>(servers.size());
     for (size_t i = 0; i < servers.size(); ++i) (*kyrels)[i] = servers[i].release();
     return result;
@@ -64,7 +56,7 @@ TanvoroResult trpc_blocking_DISCOV_getKyrelListEx(int32_t timeout_seconds, Tanvo
         TanvoroDiscoveredKyrel texts = {server->address, server->name, const_cast<char *>(first_device(*server))};
         copies.push_back(own_copy(&texts));
     }
-    *kyrels = new_list<TanvoroDiscoveredKyrel>(copies.size());
+    *kyrels = new_array<TanvoroDiscoveredKyrel *>(std::max<size_t>(copies.size(), 1));
     *num_kyrels = static_cast<int32_t>(copies.size());
     for (size_t i = 0; i < copies.size(); ++i) (*kyrels)[i] = copies[i].release();
     return result;

@@ -18,9 +18,7 @@ void ReleaseServer::operator()(TanvoroDiscoveredKyrelEx *record) const noexcept 
 }
 
 ServerRecord new_server(const std::string &address, const std::string &name) {
-    ServerRecord server(
-        static_cast<TanvoroDiscoveredKyrelEx *>(tanvoro_core_calloc(1, sizeof(TanvoroDiscoveredKyrelEx))));
-    if (!server) throw std::bad_alloc();
+    ServerRecord server(new_array<TanvoroDiscoveredKyrelEx>(1));
     server->address = copy_text(address.c_str());
     server->name = copy_text(name.c_str());
     return server;
@@ -67,8 +65,7 @@ private:
 
 /// A list of texts that belongs to a record; false when the answer does not have so many.
 bool read_texts(ReplyFields &fields, uint32_t count, char **&texts) {
-    texts = static_cast<char **>(tanvoro_core_calloc(std::max(count, 1u), sizeof(char *)));
-    if (!texts) throw std::bad_alloc();
+    texts = new_array<char *>(std::max(count, 1u));
     for (uint32_t i = 0; i < count; ++i) {
         const std::optional<std::string> text = fields.text();
         if (!text) return false;
@@ -99,12 +96,10 @@ ServerRecord read_probe_reply(std::span<const uint8_t> bytes, const std::string 
     server->num_devices = static_cast<int32_t>(*devices);
     if (!read_texts(fields, *devices, server->device_names) || !read_texts(fields, *devices, server->device_strs))
         return nullptr;
-    server->attributes = static_cast<TanvoroAttributes *>(tanvoro_core_calloc(1, sizeof(TanvoroAttributes)));
-    if (!server->attributes) throw std::bad_alloc();
+    server->attributes = new_array<TanvoroAttributes>(1);
     server->attributes->num_attributes = std::size(information);
     if (!read_texts(fields, std::size(information), server->attributes->values)) return nullptr;
-    server->attributes->keys = static_cast<char **>(tanvoro_core_calloc(std::size(information), sizeof(char *)));
-    if (!server->attributes->keys) throw std::bad_alloc();
+    server->attributes->keys = new_array<char *>(std::size(information));
     std::ranges::transform(information, server->attributes->keys, copy_text);
     return server;
 }

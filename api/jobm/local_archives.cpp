@@ -95,11 +95,7 @@ TanvoroResult trpc_blocking_JOBM_getLocalArchiveListWithAttrs(const char *path, 
     if (result == TANVORO_RESULT_OK && !found) result = TANVORO_RESULT_ITEM_NOT_FOUND;
 
     RecordList<TanvoroAttributes> attributes(count);
-    if (found) {
-        attributes.records =
-            static_cast<TanvoroAttributes **>(tanvoro_core_calloc(count, sizeof(TanvoroAttributes *)));
-        if (!attributes.records) throw std::bad_alloc();
-    }
+    if (found) attributes.records = new_array<TanvoroAttributes *>(count);
     for (int32_t i = 0; i < count; i++) {
         const TanvoroResult read = JOBM_getLocalArchiveAttributes(path_list[i], &attributes.records[i]);
         if (result == TANVORO_RESULT_OK) result = read;

@@ -72,14 +72,6 @@ std::vector<StatusCount> count_by_status(const RecordList<TanvoroAttributes> &jo
     return counts;
 }
 
-/// An array for the program, filled with zeros.
-template <class T>
-BlockOwner<T> zeroed_array(size_t count) {
-    BlockOwner<T> array(static_cast<T *>(tanvoro_core_calloc(count, sizeof(T))));
-    if (!array) throw std::bad_alloc();
-    return array;
-}
-
 } // namespace
 
 TanvoroResult trpc_blocking_JOBM_setJobPosition(TanvoroSessionHandle *session, const char *job_id,
@@ -116,9 +108,9 @@ TanvoroResult trpc_blocking_JOBM_getNumJobsByStatus(TanvoroSessionHandle *sessio
     const std::vector<StatusCount> found = count_by_status(jobs, number);
     if (found.empty()) return TANVORO_RESULT_OK;
     const auto length = static_cast<int32_t>(found.size());
-    BlockOwner<int32_t> jobs_of_each = zeroed_array<int32_t>(found.size());
+    BlockOwner<int32_t> jobs_of_each(new_array<int32_t>(found.size()));
     TextList texts(length);
-    texts.texts = zeroed_array<char *>(found.size()).release();
+    texts.texts = new_array<char *>(found.size());
     for (size_t i = 0; i < found.size(); i++) {
         texts.texts[i] = copy_text(found[i].status);
         jobs_of_each.get()[i] = found[i].jobs;

@@ -110,8 +110,7 @@ void Relocation::give_all(TanvoroResult result) {
     tanvoro_core_free(results.release());
     count = number;
     results.value = copy_numbers(std::vector<TanvoroResult>(number, result));
-    if (copies) new_ids.texts = static_cast<char **>(tanvoro_core_calloc(number, sizeof(char *)));
-    if (copies && !new_ids.texts) throw std::bad_alloc();
+    if (copies) new_ids.texts = new_array<char *>(number);
 }
 
 /// Has the source server do it. Success means that it has told what became of the jobs. Without an answer it may be

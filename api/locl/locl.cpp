@@ -47,8 +47,7 @@ struct Wanted {
 TanvoroResult collect(const StringTable &table, TanvoroSessionHandle *handle, const Wanted &wanted, char ***values,
                       const TanvoroNBTicket *nbticket) {
     TextList found(wanted.count);
-    found.texts = static_cast<char **>(tanvoro_core_calloc(wanted.count, sizeof(char *)));
-    if (!found.texts) return TANVORO_RESULT_OUT_OF_MEMORY;
+    found.texts = new_array<char *>(wanted.count);
     for (int32_t i = 0; i < wanted.count; i++) {
         const char *key = wanted.keys[i], *context = wanted.contexts ? wanted.contexts[i] : nullptr;
         if (!key) continue;

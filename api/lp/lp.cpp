@@ -116,7 +116,6 @@ TanvoroResult trpc_blocking_LP_getLogicalPrinterListWithSelectedAttributes(Tanvo
 
     parts.records = new_array<TanvoroAttributes *>(static_cast<size_t>(count));
     part_names.texts = new_array<char *>(static_cast<size_t>(count));
-    if (!parts.records || !part_names.texts) return TANVORO_RESULT_OUT_OF_MEMORY;
     for (int32_t i = 0; i < count; i++) {
         const TracedAttributes printer(std::exchange(printers.records[i], nullptr));
         if (!matches(printer.get(), selected_attributes)) continue;

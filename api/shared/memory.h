@@ -89,8 +89,15 @@ void hand_out(T *&value, T **place) noexcept {
 
 /// Zeroed elements on the core heap; NULL when there is no memory.
 template <class T>
-T *new_array(size_t count) noexcept {
+T *new_array(const std::nothrow_t &, size_t count) noexcept {
     return static_cast<T *>(tanvoro_core_calloc(count, sizeof(T)));
+}
+/// The same, but never NULL.
+template <class T>
+T *new_array(size_t count) {
+    T *array = new_array<T>(std::nothrow, count);
+    if (!array) throw std::bad_alloc();
+    return array;
 }
 
 /// A copy of the text on the core heap; NULL for NULL.
@@ -105,8 +112,7 @@ inline char **copy_texts(const std::vector<std::string> &texts) {
     if (texts.empty()) return nullptr;
     const auto count = static_cast<int32_t>(texts.size());
     TextList copies(count);
-    copies.texts = static_cast<char **>(tanvoro_core_calloc(texts.size(), sizeof(char *)));
-    if (!copies.texts) throw std::bad_alloc();
+    copies.texts = new_array<char *>(texts.size());
     for (int32_t i = 0; i < count; i++) copies.texts[i] = copy_text(texts[i].c_str());
     return std::exchange(copies.texts, nullptr);
 }
