@@ -62,7 +62,7 @@ TanvoroResult trpc_blocking_NB_blockAndCheck(TanvoroNBTicket *ticket, TanvoroRes
 
 TanvoroResult trpc_blocking_NB_waitForProgress(TanvoroNBTicket *ticket, float percent_increment,
                                                int32_t count_increment) {
-    return apply(nb_wait_for_progress, ticket, percent_increment, count_increment, 0);
+    return apply(nb_wait_for_progress, ticket, percent_increment, count_increment);
 }
 
 TanvoroResult trpc_blocking_NB_updateProgress(TanvoroNBTicket *ticket, float percent, int32_t count) {
@@ -78,11 +78,9 @@ TanvoroResult trpc_blocking_NB_updateProgress(TanvoroNBTicket *ticket, float per
 }
 
 TanvoroResult trpc_blocking_NB_cancel(TanvoroNBTicket *ticket) {
-    TanvoroResult result = check(ticket);
+    const TanvoroResult result = check(ticket);
     if (result != TANVORO_RESULT_OK) return result;
-    result = cannot_cancel(ticket) ? TANVORO_RESULT_BUSY : done(nb_cancel(ticket));
-    if (const BridgeCancel cancel_on_bridge = get_bridge_nb_cancel_ticket_fn()) cancel_on_bridge(ticket);
-    return result;
+    return cannot_cancel(ticket) ? TANVORO_RESULT_BUSY : done(nb_cancel(ticket));
 }
 
 TanvoroResult trpc_blocking_NB_destroy(TanvoroNBTicket *ticket) {

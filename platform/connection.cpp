@@ -84,7 +84,7 @@ int32_t open_connection(const Dial &call, int32_t *version) {
 } // namespace
 
 int32_t tanvoro_trpc_io_initialize(const char *host, int32_t port, int32_t *version, int32_t timeout_seconds,
-                                   int32_t, int32_t ssl_mode, TanvoroNBTicket *ticket) {
+                                   int32_t ssl_mode, TanvoroNBTicket *ticket) {
     if (!host) return open_host_not_found;
     if (port < 0 || port > 0xFFFF) return open_refused;
     try {
@@ -148,8 +148,7 @@ void tanvoro_init_packager(TanvoroServerHandle *handle, TanvoroServerHandleExten
         for (const Channel::Interest &interest : end->channel()->interests()) end->tell_interest(interest, false);
 }
 
-void tanvoro_uninit_packager(TanvoroServerHandle *handle, TanvoroServerHandleExtension *,
-                             int32_t killpack) noexcept {
+void tanvoro_uninit_packager(TanvoroServerHandle *handle, int32_t killpack) noexcept {
     Connections &all = connections();
     std::lock_guard lock(all.mutex);
     auto place = all.bound.find(handle);
@@ -323,7 +322,7 @@ int32_t con_set_interests(int32_t uid, std::span<const int32_t> codes, Moment en
     return status;
 }
 
-int32_t con_unset_interest(TanvoroServerHandle *, int32_t uid, int32_t code, int32_t, int32_t, int32_t) {
+int32_t con_unset_interest(int32_t uid, int32_t code) {
     std::shared_ptr<Channel> channel = find_channel(uid);
     if (!channel) return -1;
     Channel::Interest interest = channel->want(code, false);
@@ -338,7 +337,7 @@ int32_t con_add_callback(int32_t uid, MessageCallback callback, void *state) {
     return 0;
 }
 
-int32_t con_delete_callback(int32_t, MessageCallback callback, void *state) {
+int32_t con_delete_callback(MessageCallback callback, void *state) {
     return Channel::remove(callback, state) ? 0 : -1;
 }
 

@@ -59,7 +59,7 @@ struct RemoteCall {
 /// is 0 for plain, 1 for TLS, 2 for TLS that the caller can do without. A connection id above 0, or an
 /// OpenFailure. Connection ids are never used twice in a process.
 TANVORO_CORE_API int32_t tanvoro_trpc_io_initialize(const char *host, int32_t port, int32_t *version,
-                                                    int32_t timeout_seconds, int32_t option, int32_t ssl_mode,
+                                                    int32_t timeout_seconds, int32_t ssl_mode,
                                                     TanvoroNBTicket *ticket = nullptr);
 /// Closes a connection; ignores an id that names none.
 TANVORO_CORE_API void tanvoro_trpc_io_disconnect(int32_t uid) noexcept;
@@ -76,8 +76,7 @@ TANVORO_CORE_API bool tanvoro_read_connection(const TanvoroServerHandle *handle,
 TANVORO_CORE_API void tanvoro_init_packager(TanvoroServerHandle *handle, TanvoroServerHandleExtension *extension);
 /// Ends that. killpack 0: a reconnect follows, interests and callbacks are kept for it; 1: they are dropped.
 /// Afterwards neither record is touched any more.
-TANVORO_CORE_API void tanvoro_uninit_packager(TanvoroServerHandle *handle, TanvoroServerHandleExtension *extension,
-                                              int32_t killpack) noexcept;
+TANVORO_CORE_API void tanvoro_uninit_packager(TanvoroServerHandle *handle, int32_t killpack) noexcept;
 /// Notes that the connection's link is lost: its handle counts as broken from now on, and the connect that renews
 /// the connection wakes up, if there is one.
 TANVORO_CORE_API void link_lost(int32_t uid) noexcept;
@@ -157,12 +156,11 @@ using MessageCallback = void (*)(TanvoroConMessage *message, void *state);
 /// Asks for messages of these codes; counted, so that several may ask. Messages arrive from its return on, which
 /// comes by the end.
 TANVORO_CORE_API int32_t con_set_interests(int32_t uid, std::span<const int32_t> codes, Moment end);
-TANVORO_CORE_API int32_t con_unset_interest(TanvoroServerHandle *handle, int32_t uid, int32_t code, int32_t one,
-                                            int32_t zero, int32_t is_encrypted);
+TANVORO_CORE_API int32_t con_unset_interest(int32_t uid, int32_t code);
 TANVORO_CORE_API int32_t con_add_callback(int32_t uid, MessageCallback callback, void *state);
-/// Finds the entry by callback and state, whatever the uid, and returns only when no call of it runs or follows;
+/// Takes it out of whatever connection has it, and returns only when no call of it runs or follows;
 /// called from the message thread itself it does not wait.
-TANVORO_CORE_API int32_t con_delete_callback(int32_t uid, MessageCallback callback, void *state);
+TANVORO_CORE_API int32_t con_delete_callback(MessageCallback callback, void *state);
 
 /// The connection's number on the server's event channel, negative when there is none.
 TANVORO_CORE_API int32_t tanvoro_lookup_con_handle(const TanvoroServerHandle *handle) noexcept;

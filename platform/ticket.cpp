@@ -661,7 +661,7 @@ void nb_report(int32_t ticket_id, float percent, int32_t count_increment) noexce
     ticket.leave_callbacks();
 }
 
-int32_t nb_wait_for_progress(TanvoroNBTicket *record, float percent_increment, int32_t count_increment, int32_t) {
+int32_t nb_wait_for_progress(TanvoroNBTicket *record, float percent_increment, int32_t count_increment) {
     enum { reached, canceled = 2, ended };
     if (!record) return no_such_ticket;
     const Interruption interruption(record, nullptr);
@@ -815,10 +815,6 @@ bool nb_calls_back(const TanvoroNBTicket *record) noexcept {
 void nb_set_next_id(int32_t id) noexcept {
     next_block = static_cast<uint32_t>(id) / block_size + (id % block_size != 0);
     this_thread.next_id = static_cast<uint32_t>(id);
-}
-
-BridgeCancel get_bridge_nb_cancel_ticket_fn() noexcept {
-    return nullptr;
 }
 
 int32_t nb_current_ticket() noexcept {

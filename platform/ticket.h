@@ -64,7 +64,7 @@ TANVORO_CORE_API int32_t nb_update_progress(TanvoroNBTicket *ticket, float perce
 /// waited on it; an increment of 0 or less is no condition. 0: reached, 2: canceled, 3: the function has ended, or
 /// the ticket that the waiting thread works for is canceled.
 TANVORO_CORE_API int32_t nb_wait_for_progress(TanvoroNBTicket *ticket, float percent_increment,
-                                              int32_t count_increment, int32_t reserved);
+                                              int32_t count_increment);
 TANVORO_CORE_API int32_t nb_wait(TanvoroNBTicket *ticket);
 /// Waits for the end and releases the ticket. Several may wait for one ticket; the first to release it gets a 0.
 TANVORO_CORE_API int32_t nb_destroy(TanvoroNBTicket *ticket);
@@ -107,10 +107,6 @@ TANVORO_CORE_API int32_t nb_leave_server_handle(TanvoroNBTicket *ticket) noexcep
 
 /// Whether the calling thread is inside a callback of the ticket, and so must not wait for its end.
 TANVORO_CORE_API bool nb_calls_back(const TanvoroNBTicket *ticket) noexcept;
-
-/// The cancel function of the bridge transport: always NULL, because there is no bridge.
-using BridgeCancel = void (*)(TanvoroNBTicket *ticket);
-TANVORO_CORE_API BridgeCancel get_bridge_nb_cancel_ticket_fn() noexcept;
 
 /// For tests: the next ticket gets this id, or the next one that is free.
 TANVORO_CORE_API void nb_set_next_id(int32_t id) noexcept;

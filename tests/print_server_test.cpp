@@ -252,7 +252,7 @@ TEST(PrintServer, ReportsProgressAndHearsOfCancels) {
     TanvoroNBTicket ticket{.ticket_id = -1};
     std::pair state{client.handle.uid, &ticket};
     ASSERT_EQ(trpc_nb_spawn2(&ticket, {ping, &state}, "ping"), 0);
-    EXPECT_EQ(nb_wait_for_progress(&ticket, 0, 1, 0), 0);
+    EXPECT_EQ(nb_wait_for_progress(&ticket, 0, 1), 0);
     float percent = 0;
     int32_t count = 0, result = 0;
     nb_check_progress(&ticket, &percent, &count, &result);
@@ -352,7 +352,7 @@ public:
     explicit Messages(Client &client) : client_(client) {
         con_add_callback(client.handle.uid, &Messages::receive, this);
     }
-    ~Messages() { con_delete_callback(client_.handle.uid, &Messages::receive, this); }
+    ~Messages() { con_delete_callback(&Messages::receive, this); }
 
     /// Waits for the next message.
     std::string next() {

@@ -100,7 +100,7 @@ TEST_F(TicketTest, RecordsWithoutATicketAreRefused) {
             EXPECT_NE(operation(&ticket), 0) << id;
         EXPECT_NE(nb_check_progress(&ticket, nullptr, nullptr, nullptr), 0);
         EXPECT_EQ(nb_update_progress(&ticket, 1, 1), -1); // 1 would mean canceled
-        EXPECT_EQ(nb_wait_for_progress(&ticket, 1, 1, 0), -1);
+        EXPECT_EQ(nb_wait_for_progress(&ticket, 1, 1), -1);
         EXPECT_NE(nb_wait_on_nbt_or_cancel_or_timeout(&ticket, nullptr, 0), 0);
         EXPECT_NE(nb_register_callback(
                       &ticket, [](char *) {}, nullptr),
@@ -116,16 +116,16 @@ TEST_F(TicketTest, WaitsForProgressSinceTheLastLook) {
 
     nb_update_progress(ticket, 0.1f, 1);
     nb_update_progress(ticket, 0, 1);
-    EXPECT_EQ(nb_wait_for_progress(ticket, 0.1f, 1, 0), reached); // although the percent has fallen again
+    EXPECT_EQ(nb_wait_for_progress(ticket, 0.1f, 1), reached); // although the percent has fallen again
     nb_check_progress(ticket, nullptr, nullptr, nullptr);
     nb_update_progress(ticket, 0, 1); // between the look and the wait
-    EXPECT_EQ(nb_wait_for_progress(ticket, 0, 1, 0), reached);
+    EXPECT_EQ(nb_wait_for_progress(ticket, 0, 1), reached);
 
     std::atomic<int> answer{-1};
-    std::thread other([&] { answer = nb_wait_for_progress(ticket, 0, 3, 0); }); // has its own last look: none
+    std::thread other([&] { answer = nb_wait_for_progress(ticket, 0, 3); }); // has its own last look: none
     other.join();
     EXPECT_EQ(answer, reached);
-    std::thread late([&] { answer = nb_wait_for_progress(ticket, 50, 0, 0); });
+    std::thread late([&] { answer = nb_wait_for_progress(ticket, 50, 0); });
     nb_update_progress(ticket, 49, 1000);
     nb_update_progress(ticket, 50, 0);
     late.join();
@@ -133,12 +133,12 @@ TEST_F(TicketTest, WaitsForProgressSinceTheLastLook) {
 
     nb_check_progress(ticket, nullptr, nullptr, nullptr);
     nb_cancel(ticket);
-    EXPECT_EQ(nb_wait_for_progress(ticket, 1, 1, 0), canceled);
+    EXPECT_EQ(nb_wait_for_progress(ticket, 1, 1), canceled);
     EXPECT_EQ(call.end(), 0);
 
     const auto fails = [] { return -5; };
     Started failed(fails);
-    EXPECT_EQ(nb_wait_for_progress(&failed.ticket, 0.1f, 1, 0),
+    EXPECT_EQ(nb_wait_for_progress(&failed.ticket, 0.1f, 1),
               ended); // the 100 percent of the end are no progress
     EXPECT_EQ(failed.end(), -5);
 }
@@ -332,7 +332,7 @@ struct Ending {
         auto &self = *reinterpret_cast<Ending *>(state);
         ++self.calls;
         self.waited = nb_wait(self.ticket);
-        self.progressed = nb_wait_for_progress(self.ticket, 1, 1, 0);
+        self.progressed = nb_wait_for_progress(self.ticket, 1, 1);
         self.timed = nb_wait_on_nbt_or_cancel_or_timeout(self.ticket, nullptr, 0);
         self.released = nb_wait_check_progress_and_destroy(self.ticket, nullptr, nullptr, &self.result);
         self.again = nb_destroy(self.ticket);

@@ -817,14 +817,14 @@ TEST(Transport, BelongsToTheProcessThatOpenedIt) {
 
 TEST(Transport, SaysWhyItCannotOpen) {
     auto open = [](int port, int32_t version = 0, int32_t timeout = 5, const char *host = "127.0.0.1") {
-        return tanvoro_trpc_io_initialize(host, port, &version, timeout, 0, 0);
+        return tanvoro_trpc_io_initialize(host, port, &version, timeout, 0);
     };
     EXPECT_EQ(open(1), open_refused);
     EXPECT_EQ(open(1, 0, 5, "no such host"), open_host_not_found);
     TestServer old(echo, {}, {.version = 11});
     EXPECT_EQ(open(old.port(), 12), open_version_refused);
     int32_t version = 0;
-    tanvoro_trpc_io_disconnect(tanvoro_trpc_io_initialize("localhost", old.port(), &version, 5, 0, 0));
+    tanvoro_trpc_io_disconnect(tanvoro_trpc_io_initialize("localhost", old.port(), &version, 5, 0));
     EXPECT_EQ(version, 11);
     TestServer closed(echo, {}, {.refusal = open_denied});
     EXPECT_EQ(open(closed.port()), open_denied);
@@ -838,8 +838,7 @@ TEST(Transport, SaysWhyItCannotOpen) {
     trpc_nb_spawn2(&ticket,
                    {[](void *port) {
                         int32_t version = 0;
-                        return tanvoro_trpc_io_initialize("127.0.0.1", *static_cast<int *>(port), &version, 0, 0,
-                                                          0);
+                        return tanvoro_trpc_io_initialize("127.0.0.1", *static_cast<int *>(port), &version, 0, 0);
                     },
                     &port},
                    "open");
@@ -880,7 +879,7 @@ struct Audience {
         con_add_callback(client.handle.uid, receive, this);
     }
     ~Audience() { leave(); }
-    void leave() { con_delete_callback(-1, receive, this); }
+    void leave() { con_delete_callback(receive, this); }
 
     static void receive(TanvoroConMessage *message, void *self) {
         auto &audience = *static_cast<Audience *>(self);
@@ -921,7 +920,7 @@ void want(Client &client, int32_t code) {
 }
 
 void want_no_more(Client &client, int32_t code) {
-    con_unset_interest(&client.handle, client.handle.uid, code, 1, 0, 0);
+    con_unset_interest(client.handle.uid, code);
 }
 
 TEST(Transport, DeliversMessagesInOrderWhileCallbacksCall) {
@@ -1016,17 +1015,17 @@ TEST(Transport, CarriesSubscriptionsOverToTheNextConnection) {
     client.close(0);
     want(client, 20); // while there is no connection
 
-    client.handle.uid = tanvoro_trpc_io_initialize("127.0.0.1", server.port(), &client.version, 10, 0, 0);
+    client.handle.uid = tanvoro_trpc_io_initialize("127.0.0.1", server.port(), &client.version, 10, 0);
     EXPECT_GT(client.handle.uid, first);
     tanvoro_init_packager(&client.handle, nullptr);
     client.ask("");
     EXPECT_EQ(audience.wait_for(2), (std::vector<int32_t>{10, 20}));
-    con_unset_interest(&client.handle, first, 10, 1, 0, 0); // by one who knows only the old number
+    con_unset_interest(first, 10); // by one who knows only the old number
     client.ask("");
     EXPECT_EQ(audience.wait_for(3), (std::vector<int32_t>{10, 20, 20}));
 
     client.close(1);
-    EXPECT_EQ(con_delete_callback(first, Audience::receive, &audience), -1) << "dropped with the handle";
+    EXPECT_EQ(con_delete_callback(Audience::receive, &audience), -1) << "dropped with the handle";
 }
 
 // ---- Sealed frames

@@ -22,7 +22,7 @@ namespace tanvoro {
 struct BareConnection {
     explicit BareConnection(int port, int32_t version = 0, int32_t ssl_mode = 0, const char *host = "127.0.0.1")
         : version(version) {
-        handle.uid = tanvoro_trpc_io_initialize(host, port, &this->version, 10, 0, ssl_mode);
+        handle.uid = tanvoro_trpc_io_initialize(host, port, &this->version, 10, ssl_mode);
         handle.self = &handle;
         add_handle(&handle);
         open_handle(&handle);
@@ -37,7 +37,7 @@ struct BareConnection {
 
     void close(int32_t killpack) {
         if (handle.uid <= 0) return;
-        tanvoro_uninit_packager(&handle, nullptr, killpack);
+        tanvoro_uninit_packager(&handle, killpack);
         tanvoro_trpc_io_disconnect(handle.uid);
     }
 
@@ -90,7 +90,7 @@ public:
 private:
     void connect() {
         int32_t version = -1;
-        const int32_t uid = tanvoro_trpc_io_initialize("127.0.0.1", port_, &version, 10, 0, 0);
+        const int32_t uid = tanvoro_trpc_io_initialize("127.0.0.1", port_, &version, 10, 0);
         ASSERT_GT(uid, 0);
         handle.protocol_version = version;
         write_shared(handle.uid, uid);
@@ -99,7 +99,7 @@ private:
     }
     void disconnect(int32_t killpack) {
         extension.fubar = 3333;
-        tanvoro_uninit_packager(&handle, &extension, killpack);
+        tanvoro_uninit_packager(&handle, killpack);
         tanvoro_trpc_io_disconnect(handle.uid);
     }
 

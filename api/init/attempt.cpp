@@ -194,7 +194,7 @@ int32_t Attempt::open_transport(int32_t version) {
     for (bool optional_failed = false;; optional_failed = true) {
         server_.protocol_version = version > 0 ? version : -1;
         const int32_t answer = tanvoro_trpc_io_initialize(request_.hostname, port_, &server_.protocol_version,
-                                                          time_limit_, 0, tls_, ticket_);
+                                                          time_limit_, tls_, ticket_);
         trace_debug("CHECKPOINT 1%c (uid=%d)...\n", optional_failed ? 'b' : 'a', answer);
         // Only a server that has no TLS is spoken to without: one that failed the checks may not be the server.
         if (tls_ != 2 || (answer != open_no_tls && answer != open_refused)) return answer;

@@ -26,9 +26,8 @@ public:
         con_set_interests(uid_, {&message_echo, 1}, end);
     }
     ~Echo() {
-        con_delete_callback(uid_, receive, this);
-        con_unset_interest(&handle_, read_shared(handle_.uid), message_echo, 1, 0,
-                           read_shared(handle_.is_encrypted));
+        con_delete_callback(receive, this);
+        con_unset_interest(read_shared(handle_.uid), message_echo);
     }
     Echo(const Echo &) = delete;
     Echo &operator=(const Echo &) = delete;

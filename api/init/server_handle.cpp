@@ -76,7 +76,7 @@ void close_connection(TanvoroServerHandle &handle, bool reconnects) noexcept {
                     what, static_cast<void *>(extension), uid, !reconnects);
     };
     trace("disconnecting");
-    tanvoro_uninit_packager(&handle, extension, !reconnects);
+    tanvoro_uninit_packager(&handle, !reconnects);
     tanvoro_trpc_io_disconnect(uid);
     trace("disconnected");
 }

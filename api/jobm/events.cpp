@@ -295,8 +295,7 @@ private:
     /// A server that sends the job list by itself ends it with a message that is no event.
     bool ends_list(const TanvoroConMessage &message) const noexcept {
         if (message.arg3 != 1) return false;
-        TanvoroServerHandle *server = session_->server_handle;
-        con_unset_interest(server, message.uid, message_job_list, 0, 0, read_shared(server->is_encrypted));
+        con_unset_interest(message.uid, message_job_list);
         return true;
     }
 

@@ -66,7 +66,7 @@ public:
         const TanvoroResult result = JOBM_getEventsEx(session_, false, receive, this, &ticket_);
         if (result != TANVORO_RESULT_OK) return result;
         started_ = true;
-        if (nb_wait_for_progress(&ticket_, 0.1f, 1, 0) == 0) return TANVORO_RESULT_OK;
+        if (nb_wait_for_progress(&ticket_, 0.1f, 1) == 0) return TANVORO_RESULT_OK;
         const TanvoroResult end = result_so_far();
         return end == TANVORO_RESULT_PENDING ? TANVORO_RESULT_CANCELED : end;
     }

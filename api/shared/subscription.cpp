@@ -19,8 +19,7 @@ Subscription::Subscription(TanvoroServerHandle *server, TanvoroNBTicket *ticket,
 Subscription::~Subscription() {
     stop_listening();
     try {
-        for (const int32_t code : codes_)
-            con_unset_interest(server_, uid(), code, 1, 0, read_shared(server_->is_encrypted));
+        for (const int32_t code : codes_) con_unset_interest(uid(), code);
     } catch (const std::bad_alloc &) { // the server sends messages that nobody hears
     }
 }
@@ -36,7 +35,7 @@ void Subscription::ask_for(const std::vector<int32_t> &codes) {
 }
 
 void Subscription::stop_listening() noexcept {
-    if (std::exchange(listening_, false)) con_delete_callback(uid(), receive, this);
+    if (std::exchange(listening_, false)) con_delete_callback(receive, this);
 }
 
 void Subscription::report_ready() {

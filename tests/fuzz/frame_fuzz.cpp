@@ -117,7 +117,7 @@ void receive_client(Bytes bytes) {
     }
     std::thread server([&] { send_all(::accept(listening, nullptr, nullptr), bytes); });
     int32_t version = 0;
-    const int32_t uid = tanvoro_trpc_io_initialize("127.0.0.1", ntohs(address.sin_port), &version, 0, 0, 0);
+    const int32_t uid = tanvoro_trpc_io_initialize("127.0.0.1", ntohs(address.sin_port), &version, 0, 0);
     Buffer reply;
     if (uid > 0) require(trpc_call(uid, {.name = "x"}, reply) != call_timed_out, "a call ran out of no time");
     tanvoro_trpc_io_disconnect(uid);
