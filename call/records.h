@@ -7,16 +7,10 @@
 
 namespace tanvoro {
 
-/// Releases the records of a list, but not the list.
-template <class T>
-void free_entries(T *const *list, int32_t count) noexcept {
-    for (int32_t i = 0; list && i < count; i++) free_record(list[i]);
-}
-
 /// Releases a list of records with everything in it.
 template <class T>
 void free_list(T **list, int32_t count) noexcept {
-    free_entries(list, count);
+    for (int32_t i = 0; list && i < count; i++) free_record(list[i]);
     tanvoro_core_free(list);
 }
 /// The same for the program's variable that holds the list.

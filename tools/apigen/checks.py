@@ -97,6 +97,12 @@ class Checks:
             raise InterfaceError(function.place, f"expected {wanted} behind '->' of '{function.name}'")
         if function.undone_by and function.undone_by not in self.functions:
             raise InterfaceError(function.place, f"'{function.name}' is undone by '{function.undone_by}', which its family lacks")
+        if function.kind in ("remote", "hidden") and any(d.new for d in function.parameters):
+            if not (function.once or function.sent_once):
+                raise InterfaceError(function.place, f"'{function.name}' makes something new: expected 'once' or 'sent_once'")
+        for item in [*function.parameters, *(function.remote or [])]:
+            if item.name.endswith("password") and self.kind(item) == "Text" and not item.masked:
+                raise InterfaceError(item.place, f"the call trace would show '{item.name}': expected 'masked'")
         if function.record_work:
             self.record_work(function)
         if function.remote is not None:

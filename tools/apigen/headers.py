@@ -185,7 +185,7 @@ class Headers:
         parts.append('#ifdef __cplusplus\nextern "C" {\n#endif\n')
         parts += [self.record(r) for r in family.records]
         parts += [self.enumeration(e) for e in family.enumerations]
-        exported = [f for f in family.functions if f.framed and not f.planned and f.kind != "hidden"]
+        exported = [f for f in family.functions if f.framed and f.kind != "hidden"]
         parts += [self.function(f) for f in [*exported, *family.core_functions]]
         parts.append("#ifdef __cplusplus\n}\n#endif\n")
         purpose = f", to {family.purpose}" if family.purpose else ""
@@ -235,7 +235,7 @@ def unframed_exports(family: Family) -> list[tuple[str, Function, list[Declared]
     """Name, function, parameters and return type of each export beside the functions themselves."""
     result = []
     for f in family.functions:
-        if f.blocking and not f.planned:
+        if f.blocking:
             result.append((f"trpc_blocking_{f.name}", f, f.parameters, f.returns))
         if f.physical:
             result.append((f"trpc_physical_{f.name}", f, f.remote or f.parameters, f.remote_returns))

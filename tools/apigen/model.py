@@ -150,7 +150,6 @@ class Release:
 
     what: str
     count: str | None = None  # the parameter that holds the number of records in a list
-    array: bool = True  # the list's own array is freed too
 
 
 @dataclass
@@ -171,7 +170,6 @@ class Function:
     place: Place
     returns: str = "TanvoroResult"
     checks: str = "full"
-    planned: bool = False
     one_way: bool = False
     once: bool = False  # neither the request nor the work that made it is repeated after a broken connection
     sent_once: bool = False  # only the request is not

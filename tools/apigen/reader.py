@@ -285,7 +285,7 @@ class FamilyParser:
                     f.remote, _, _ = self.parameters()
                     if t.accept("->"):
                         f.remote_returns = self.returned()
-            elif t.text in ("planned", "one_way", "once", "sent_once", "null_handle", "blocking", "physical"):
+            elif t.text in ("one_way", "once", "sent_once", "null_handle", "blocking", "physical"):
                 setattr(f, t.text, True)
                 t.at += 1
             elif t.accept("undone_by"):
@@ -324,10 +324,8 @@ class FamilyParser:
 
     def release(self) -> Release:
         t = self.tokens
-        entries = t.accept("entries")
-        result = Release(t.take("word", "the parameter that is freed"), array=not entries)
-        if entries or t.text == "count":
-            t.expect("count")
+        result = Release(t.take("word", "the parameter that is freed"))
+        if t.accept("count"):
             result.count = t.take("word", "the parameter that holds the number of records")
         return result
 

@@ -175,7 +175,7 @@ class Tables:
 
     def forms(self, f: Function) -> list[tuple[str, list[Declared], str]]:
         """The C++ functions that the library's own code calls for one declaration."""
-        result = [(f"trpc_blocking_{f.name}", f.parameters, f.returns)] if f.kind != "hidden" and not f.planned else []
+        result = [(f"trpc_blocking_{f.name}", f.parameters, f.returns)] if f.kind != "hidden" else []
         if f.remote is not None or f.kind == "hidden":
             parameters = f.remote if f.remote is not None else f.parameters
             returns = f.remote_returns if f.remote is not None else f.returns
@@ -267,7 +267,7 @@ class Tables:
                     run = "run" if name.startswith("trpc_blocking_") else "call"
                     call = f"tanvoro::{run}(physical_{f.name}_function, arguments_)"
                     out.append(f"{CPP_RETURNS.get(returns, returns)} {self.wrapper(name, call, parameters, returns)}")
-            if f.planned or f.kind == "hidden":
+            if f.kind == "hidden":
                 continue
             if f.has_body:
                 if not f.framed:
@@ -300,7 +300,7 @@ class Tables:
             how = "copy_if_any" if work.optional else "copy_for_program"
         else:
             used = [work.what, *([work.count] if work.count else [])]
-            how = "free_record" if not work.count else "free_list" if work.array else "free_entries"
+            how = "free_list" if work.count else "free_record"
         parameters = ", ".join(
             self.interface.c_parameter(d) if d.name in used else self.interface.c_type(d) for d in f.parameters
         )
@@ -353,7 +353,7 @@ class Tables:
             f
             for family in self.interface.families
             for f in family.functions
-            if f.framed and not f.planned and f.kind != "hidden"
+            if f.framed and f.kind != "hidden"
         ]
 
     def export_map(self) -> str:
