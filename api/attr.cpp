@@ -1,5 +1,5 @@
 // Attributes: what the library does itself. It reads and writes on/off defaults as booleans, resolves the defaults
-// of range keys, copies and frees keys and values, and follows the server's events.
+// of range keys, and follows the server's events.
 #include "bodies/attr.h"
 #include "api/shared/memory.h"
 #include "api/shared/subscription.h"

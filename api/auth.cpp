@@ -5,6 +5,7 @@
 #include "api/shared/memory.h"
 #include "api/shared/newer_call.h"
 #include "api/shared/subscription.h"
+#include "api/shared/traced_attributes.h"
 #include "platform/attribute_list.h"
 #include "tables/auth.h"
 
@@ -154,12 +155,9 @@ TanvoroResult follow_items(TanvoroSessionHandle *session, TanvoroNBTicket *ticke
         default: return false;
         }
     };
-    // The call trace shows that the attributes are released.
-    const auto release = [](TanvoroAuthEvent &event) {
-        if (event.attributes) freeTanvoroAttributes(std::exchange(event.attributes, nullptr));
-    };
-    return follow_events<TanvoroAuthEvent>(session->server_handle, ticket, program,
-                                           {.codes = {message_access}, .read = read, .release = release});
+    return follow_events<TanvoroAuthEvent>(
+        session->server_handle, ticket, program,
+        {.codes = {message_access}, .read = read, .release = release_attributes<TanvoroAuthEvent>});
 }
 
 } // namespace

@@ -143,7 +143,7 @@ Outcome canceled(const Function &function, const Slot *arguments, const Outcome 
 /// down and the handle's time limit allows.
 Outcome work(const Function &function, const Slot *arguments, bool own_ticket, std::optional<First> first) {
     const TanvoroServerHandle *server = function.checks == Checks::Full ? server_of(function, arguments) : nullptr;
-    const bool once = function.checks == Checks::Ticket || function.returns != Returns::Result;
+    const bool single = function.checks == Checks::Ticket || function.returns != Returns::Result;
     TanvoroNBTicket *ticket = ticket_of(function, arguments);
     const Moment start = first ? first->start : clock_now();
     const RunningWork running;
@@ -154,12 +154,12 @@ Outcome work(const Function &function, const Slot *arguments, bool own_ticket, s
                                                : Counts();
     for (;;) {
         if (server && !is_handle(server)) return failed(function, TANVORO_RESULT_INVALID_HANDLE);
-        const bool repeats = !once && reconnects(server);
+        const bool repeats = !single && reconnects(server);
         const int32_t limit = server ? LimitedCalls::time_limit(server) : 0;
         Outcome outcome = first                             ? std::exchange(first, std::nullopt)->outcome
                           : server && !is_connected(server) ? failed(function, TANVORO_RESULT_CONNECTION_FAILED)
                                                             : attempt(function, arguments);
-        if (once) return outcome;
+        if (single) return outcome;
         const auto end_canceled = [&] {
             return canceled(function, arguments, {outcome.value, outcome.written || running.outputs_set()});
         };
@@ -299,9 +299,9 @@ enum class Verdict {
     Down,    // no connection: nothing is called
 };
 
-class Frame {
+class CallFrame {
 public:
-    Frame(const Function &function, Slot *arguments) noexcept : function_(function), arguments_(arguments) {}
+    CallFrame(const Function &function, Slot *arguments) noexcept : function_(function), arguments_(arguments) {}
 
     Slot call() {
         const HandleUse use(named_server());
@@ -455,7 +455,7 @@ private:
 Slot call(const Function &function, Slot *arguments) noexcept {
     if (!core_library_fits) return failure(function, TANVORO_RESULT_LIBRARIES_NOT_COMPATIBLE);
     try {
-        return Frame(function, arguments).call();
+        return CallFrame(function, arguments).call();
     } catch (...) {
         return failure(function, result_of_exception());
     }

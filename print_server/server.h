@@ -10,7 +10,7 @@
 //     EXPECT_EQ(server.received("JOBM_getJobAttribute").at(0).text("key"), "status");
 //
 // A store is a class whose constructor takes the server and says which procedures it serves; it stands in a file of
-// its own (features.cpp is a short one). The server owns it: `Jobs &jobs = server.add<Jobs>();`. Handlers of stores
+// its own (feat.cpp is a short one). The server owns it: `Jobs &jobs = server.add<Jobs>();`. Handlers of stores
 // run one at a time, so a store needs no lock for them; what a test calls takes server.lock() first.
 #pragma once
 

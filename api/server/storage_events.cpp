@@ -5,6 +5,7 @@
 #include "api/shared/memory.h"
 #include "api/shared/subscription.h"
 #include "api/shared/text.h"
+#include "api/shared/traced_attributes.h"
 #include "bodies/server.h"
 #include "platform/attribute_list.h"
 
@@ -90,7 +91,7 @@ public:
     /// Returns when the ticket is canceled, or when the connection is not the one on which the jobs were counted.
     TanvoroResult follow() {
         AttributeList keys;
-        const std::unique_ptr<TanvoroAttributes, Release> selection(
+        const TracedAttributes selection(
             own_copy(keys.add("size", nullptr).add("status", nullptr).get()).release());
         JobSession session(server_);
         if (!session) return session.result();
@@ -116,11 +117,6 @@ public:
     bool has_new_connection() const noexcept { return !connection_.stands() && FirstConnection(server_).stands(); }
 
 private:
-    /// The call trace shows it.
-    struct Release {
-        void operator()(TanvoroAttributes *attributes) const noexcept { freeTanvoroAttributes(attributes); }
-    };
-
     static void MSWSTDCALL receive(TanvoroJobEvent *event, void *state) noexcept {
         auto &self = *static_cast<StorageEvents *>(state);
         if (self.failure_ != TANVORO_RESULT_OK) return;
@@ -195,9 +191,7 @@ TanvoroResult trpc_blocking_SERVER_getStorageInfoEventsEx(TanvoroServerHandle *s
 }
 
 TanvoroResult trpc_blocking_SERVER_freeTanvoroStorageInfoEvent(TanvoroStorageInfoEvent *evt) {
-    if (evt) freeTanvoroAttributes(std::exchange(evt->attributes, nullptr)); // which the call trace shows
-    free_record(evt);
-    return TANVORO_RESULT_OK;
+    return free_with_attributes(evt);
 }
 
 } // namespace tanvoro

@@ -1,11 +1,10 @@
-// Jobs: what the library does itself. It copies and frees events, and completes a job's attributes with defaults.
-// Events, actions and the waits for what an action brings about have files of their own.
-#include "bodies/jobm.h"
+// The attributes of a job, completed with the defaults of a scope.
 #include "api/shared/inner_call.h"
 #include "api/shared/inner_session.h"
 #include "api/shared/memory.h"
 #include "api/shared/subscription.h"
 #include "api/shared/text.h"
+#include "bodies/jobm.h"
 #include "platform/attribute_list.h"
 #include "platform/trace.h"
 
