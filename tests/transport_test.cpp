@@ -437,6 +437,20 @@ TEST(Transport, LimitsTheTimeOfACallWhileItsRequestLeaves) {
     give_up(client, road);
 }
 
+TEST(Transport, ASlowRoadIsNoBrokenLink) {
+    TestServer server([](ServerEnd &end, Request &request) { end.reply(request.id, 0, {}); });
+    sockaddr_in from{}, to{};
+    from.sin_family = to.sin_family = AF_INET;
+    from.sin_addr.s_addr = to.sin_addr.s_addr = ::htonl(INADDR_LOOPBACK);
+    to.sin_port = ::htons(static_cast<uint16_t>(server.port()));
+    from.sin_port = ::htons(static_cast<uint16_t>(TestServer().port())); // free again
+    SlowRoad road(reinterpret_cast<sockaddr *>(&from), reinterpret_cast<sockaddr *>(&to), sizeof to);
+    Client client(::ntohs(from.sin_port));
+    const std::string request(12 * 1024 * 1024, 'x');
+    EXPECT_EQ(client.call({.name = "long", .request = bytes_of(request), .idle_timeout_seconds = 1}), 0);
+    tanvoro_trpc_io_disconnect(client.handle.uid);
+}
+
 // ---- Calls without a thread
 
 /// A call that ends its ticket itself.
