@@ -81,10 +81,7 @@ void Channel::call(std::unique_lock<std::mutex> &lock, Waiting &waiting) noexcep
         message.data_length = static_cast<int32_t>(waiting.payload.size());
         message.data = reinterpret_cast<const char *>(waiting.payload.data());
         TanvoroConMessage copy = message; // a callback may change what it gets
-        try {
-            running_.callback(&copy, running_.state);
-        } catch (...) { // a callback of the program's that throws has had its message
-        }
+        call_program(running_.callback, &copy, running_.state);
         lock.lock();
         running_ = {};
         channels().returned.notify_all();

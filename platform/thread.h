@@ -2,10 +2,12 @@
 // joins them: they may still run when the program ends.
 #pragma once
 
+#include <cxxabi.h>
 #include <functional>
 #include <mutex>
 #include <new>
 #include <pthread.h>
+#include <unistd.h>
 
 namespace tanvoro {
 
@@ -40,5 +42,21 @@ private:
 
     ProcessMutex *next_;
 };
+
+/// Calls a callback of the program's. False when it has thrown, which is its own affair and ends here. Where it
+/// ends its thread, as programs in Python do with callbacks that come at their end, the thread stops in here for
+/// good: the library's work on it cannot be given up half done, and the program ends all the same.
+template <class Callback, class... Arguments>
+[[gnu::no_sanitize("undefined")]] // there is no object behind __forced_unwind
+bool call_program(Callback callback, Arguments... arguments) noexcept {
+    try {
+        callback(arguments...);
+        return true;
+    } catch (const abi::__forced_unwind &) {
+        for (;;) ::pause();
+    } catch (...) {
+        return false;
+    }
+}
 
 } // namespace tanvoro

@@ -289,10 +289,7 @@ public:
             pause([this, callback = *due, works = worker && !ticket_->returned] {
                 std::optional<TicketScope> scope;
                 if (works) scope.emplace(id_);
-                try {
-                    callback.function(callback.state);
-                } catch (...) { // from the program; the call goes on
-                }
+                call_program(callback.function, callback.state);
             });
             if (!ticket_) return;
             ticket_->calling = false;

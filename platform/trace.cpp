@@ -48,15 +48,6 @@ Hook current_hook() noexcept {
     return hook;
 }
 
-/// What a program's callback throws is its own affair, but it must not end the program here.
-template <class Callback, class... Arguments>
-void call(Callback callback, Arguments... arguments) noexcept {
-    try {
-        callback(arguments...);
-    } catch (...) {
-    }
-}
-
 /// Keeps a closed pipe from ending the program: what the calling thread writes to it raises no signal.
 class PipeSignal {
 public:
@@ -114,10 +105,10 @@ void tanvoro_trace(const char *format, ...) noexcept {
     char short_text[512];
     const int length = std::vsnprintf(short_text, sizeof short_text, format, arguments);
     if (length < static_cast<int>(sizeof short_text)) {
-        if (length >= 0) call(to.function, short_text, to.state);
+        if (length >= 0) call_program(to.function, short_text, to.state);
     } else if (char *text = static_cast<char *>(tanvoro_core_malloc(static_cast<size_t>(length) + 1))) {
         std::vsnprintf(text, static_cast<size_t>(length) + 1, format, again);
-        call(to.function, text, to.state);
+        call_program(to.function, text, to.state);
         tanvoro_core_free(text);
     }
     va_end(again);
@@ -146,7 +137,7 @@ void tanvoro_perror(const char *prefix) noexcept {
 
 void tanvoro_core_do_assert(const char *condition, const char *file, int32_t line) noexcept {
     if (const AssertCallback callback = assert_callback)
-        call(callback, const_cast<char *>(condition), const_cast<char *>(file), line);
+        call_program(callback, const_cast<char *>(condition), const_cast<char *>(file), line);
 }
 
 void tanvoro_core_set_assert_callback(AssertCallback callback) noexcept {

@@ -69,6 +69,15 @@ TEST_F(Guest, AProgramWithTheSameNamesEndsAtAnyTime) {
         for (int i = 0; i < 5; ++i) EXPECT_EQ(run({GUEST_PROGRAM, std::to_string(port), how}), 3) << how;
 }
 
+/// So does a program in Python when an event comes while it ends.
+TEST_F(Guest, ACallbackMayEndItsThread) {
+    std::thread news([&] {
+        if (server.wait_for_interest(message_attribute)) server.broadcast({.code = message_attribute});
+    });
+    EXPECT_EQ(run({GUEST_PROGRAM, std::to_string(port), "callback"}), 3);
+    news.join();
+}
+
 TEST_F(Guest, AProgramWithoutStandardErrorMayTrace) {
     const std::vector<std::string> program{GUEST_PROGRAM, std::to_string(port), "return"};
     EXPECT_EQ(run(program, -1), 3) << "the trace goes nowhere, and not into a connection";

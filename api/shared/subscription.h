@@ -25,6 +25,7 @@
 #include "api/shared/broken_links.h"
 #include "platform/connection.h"
 #include "platform/owner.h"
+#include "platform/thread.h"
 #include "platform/ticket.h"
 #include "platform/trace.h"
 
@@ -123,12 +124,9 @@ public:
 
     /// A callback that throws has had its event, and gets the next one.
     void operator()(Event *event) const noexcept {
-        try {
-            if (plain_) plain_(event);
-            if (with_state_) with_state_(event, state_);
-        } catch (...) {
-            tanvoro_trace("an event callback has thrown an exception\n");
-        }
+        const bool returned =
+            with_state_ ? call_program(with_state_, event, state_) : !plain_ || call_program(plain_, event);
+        if (!returned) tanvoro_trace("an event callback has thrown an exception\n");
     }
 
 private:

@@ -1,7 +1,10 @@
 /* A program that has functions of its own under names that the library uses too, and that ends while the library is
  * at work for it: with calls that get no answer, a subscription, and threads in the middle of calls.
- *     guest_program PORT return|exit|_exit|thread */
+ *     guest_program PORT return|exit|_exit|thread
+ * Or it ends after an event whose callback has ended its thread:
+ *     guest_program PORT callback */
 #include <pthread.h>
+#include <semaphore.h>
 #include <stdio.h>
 #include <stdlib.h>
 #include <string.h>
@@ -79,26 +82,31 @@ static void *end(void *unused) {
     return unused;
 }
 
-static void MSWSTDCALL ignore(TanvoroAttrEvent *event, void *state) {
+static sem_t called; /* tells of the callback */
+
+static void MSWSTDCALL receive(TanvoroAttrEvent *event, void *how) {
     (void)event;
-    (void)state;
+    if (strcmp(how, "callback") != 0) return;
+    sem_post(&called);
+    pthread_exit(NULL);
 }
 
 int main(int argc, char **argv) {
     require(argc == 3, "usage: guest_program PORT HOW");
     alarm(60);
-    const char *how = argv[2];
+    char *how = argv[2];
     const int32_t port = atoi(argv[1]);
     require(INIT_connectToNonStandardServer("127.0.0.1", "operator", "secret", NULL, port, -1, 10, &server, NULL) ==
                 TANVORO_RESULT_OK,
             "cannot connect");
     require(JOBM_openSession(&server, &session, NULL) == TANVORO_RESULT_OK, "cannot open a session");
 
+    sem_init(&called, 0, 0);
     TanvoroNBTicket events, unanswered;
     NB_zero(&events);
     NB_zero(&unanswered);
     char *value = NULL;
-    require(ATTR_getEventsEx(&server, ignore, NULL, &events) == TANVORO_RESULT_OK, "cannot subscribe");
+    require(ATTR_getEventsEx(&server, receive, how, &events) == TANVORO_RESULT_OK, "cannot subscribe");
     require(JOBM_getJobAttribute(&session, "job", "title", &value, &unanswered) == TANVORO_RESULT_OK,
             "cannot call");
     pthread_t thread;
@@ -107,6 +115,11 @@ int main(int argc, char **argv) {
     require(pthread_create(&thread, NULL, call_without_answer, NULL) == 0, "no thread");
     usleep(20000);
 
+    if (strcmp(how, "callback") == 0) {
+        sem_wait(&called);
+        usleep(20000); /* the thread ends */
+        return 3;
+    }
     if (strcmp(how, "_exit") == 0) _exit(3);
     atexit(disconnect); /* as programs do that tidy up */
     if (strcmp(how, "exit") == 0) exit(3);
