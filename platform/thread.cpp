@@ -53,10 +53,16 @@ void ProcessMutex::free_all() noexcept {
 }
 
 void start_thread(std::function<void()> work) {
-    // The new thread inherits the mask, so it never takes a signal, not even at its start.
-    sigset_t all, before;
-    sigfillset(&all);
-    pthread_sigmask(SIG_SETMASK, &all, &before);
+    // The new thread inherits the mask, so it never takes a signal that is for others, not even at its start. But
+    // it calls the program: a fault in a callback reaches the handler that a language or a crash report has for
+    // it, and so does a real-time signal, with which some languages stop their threads to collect garbage.
+    sigset_t blocked, before;
+    pthread_sigmask(SIG_SETMASK, nullptr, &before);
+    sigfillset(&blocked);
+    for (const int fault : {SIGSEGV, SIGBUS, SIGFPE, SIGILL, SIGTRAP, SIGSYS, SIGABRT}) sigdelset(&blocked, fault);
+    for (int signal = SIGRTMIN; signal <= SIGRTMAX; ++signal)
+        if (!sigismember(&before, signal)) sigdelset(&blocked, signal);
+    pthread_sigmask(SIG_SETMASK, &blocked, nullptr);
     struct Restore {
         const sigset_t &mask;
         ~Restore() { pthread_sigmask(SIG_SETMASK, &mask, nullptr); }

@@ -1,5 +1,5 @@
-// Threads that work for the library inside somebody's program. They take none of the program's signals, and nobody
-// joins them: they may still run when the program ends.
+// Threads that work for the library inside somebody's program. They leave its signals to its own threads, and
+// nobody joins them: they may still run when the program ends.
 #pragma once
 
 #include <cxxabi.h>

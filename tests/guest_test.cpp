@@ -69,13 +69,16 @@ TEST_F(Guest, AProgramWithTheSameNamesEndsAtAnyTime) {
         for (int i = 0; i < 5; ++i) EXPECT_EQ(run({GUEST_PROGRAM, std::to_string(port), how}), 3) << how;
 }
 
-/// So does a program in Python when an event comes while it ends.
-TEST_F(Guest, ACallbackMayEndItsThread) {
-    std::thread news([&] {
-        if (server.wait_for_interest(message_attribute)) server.broadcast({.code = message_attribute});
-    });
-    EXPECT_EQ(run({GUEST_PROGRAM, std::to_string(port), "callback"}), 3);
-    news.join();
+/// The first is what a program in Python does to an event that comes while it ends.
+TEST_F(Guest, ACallbackMayEndItsThreadOrHaveAFault) {
+    for (const char *how : {"callback", "fault"}) {
+        ASSERT_TRUE(server.wait_for_connections(0));
+        std::thread news([&] {
+            if (server.wait_for_interest(message_attribute)) server.broadcast({.code = message_attribute});
+        });
+        EXPECT_EQ(run({GUEST_PROGRAM, std::to_string(port), how}), 3) << how;
+        news.join();
+    }
 }
 
 TEST_F(Guest, AProgramWithoutStandardErrorMayTrace) {

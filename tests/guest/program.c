@@ -1,10 +1,11 @@
 /* A program that has functions of its own under names that the library uses too, and that ends while the library is
  * at work for it: with calls that get no answer, a subscription, and threads in the middle of calls.
  *     guest_program PORT return|exit|_exit|thread
- * Or it ends after an event whose callback has ended its thread:
- *     guest_program PORT callback */
+ * Or it ends after an event whose callback has ended its thread, or by its handler for a fault in the callback:
+ *     guest_program PORT callback|fault */
 #include <pthread.h>
 #include <semaphore.h>
+#include <signal.h>
 #include <stdio.h>
 #include <stdlib.h>
 #include <string.h>
@@ -82,10 +83,16 @@ static void *end(void *unused) {
     return unused;
 }
 
+static void report_fault(int signal) {
+    (void)signal;
+    _exit(3);
+}
+
 static sem_t called; /* tells of the callback */
 
 static void MSWSTDCALL receive(TanvoroAttrEvent *event, void *how) {
     (void)event;
+    if (strcmp(how, "fault") == 0) *(volatile char *)"read only" = 1;
     if (strcmp(how, "callback") != 0) return;
     sem_post(&called);
     pthread_exit(NULL);
@@ -102,6 +109,7 @@ int main(int argc, char **argv) {
     require(JOBM_openSession(&server, &session, NULL) == TANVORO_RESULT_OK, "cannot open a session");
 
     sem_init(&called, 0, 0);
+    signal(SIGSEGV, report_fault);
     TanvoroNBTicket events, unanswered;
     NB_zero(&events);
     NB_zero(&unanswered);
@@ -115,7 +123,7 @@ int main(int argc, char **argv) {
     require(pthread_create(&thread, NULL, call_without_answer, NULL) == 0, "no thread");
     usleep(20000);
 
-    if (strcmp(how, "callback") == 0) {
+    if (strcmp(how, "callback") == 0 || strcmp(how, "fault") == 0) {
         sem_wait(&called);
         usleep(20000); /* the thread ends */
         return 3;
