@@ -67,8 +67,8 @@ bool is_pipe(const Descriptor &socket) noexcept {
 Stream::Stream(Descriptor socket) noexcept : socket_(std::move(socket)), pipe_(is_pipe(socket_)) {}
 
 ssize_t Stream::receive(std::span<uint8_t> room, Linger linger) noexcept {
-    const int flags = linger == Linger::No ? MSG_DONTWAIT : linger == Linger::ForAll ? MSG_WAITALL : 0;
-    for (;;) {
+    int flags = linger == Linger::No ? MSG_DONTWAIT : linger == Linger::ForAll ? MSG_WAITALL : 0;
+    for (;; flags = MSG_DONTWAIT) { // a signal ends the moment, as else it might begin anew for ever
         ssize_t count = ::recv(socket_.get(), room.data(), room.size(), flags);
         if (count > 0) return count;
         if (count == 0) return -1;
@@ -101,11 +101,11 @@ bool Stream::send(Pieces pieces, Linger linger) noexcept {
         } else {
             count = ::sendmsg(socket_.get(), &message, flags);
         }
+        flags |= MSG_DONTWAIT; // if it was not all, or a signal has come, the moment is over
         if (count < 0) {
             if (errno == EINTR) continue;
             return errno == EAGAIN || errno == EWOULDBLOCK;
         }
-        flags |= MSG_DONTWAIT; // if it was not all, the moment is over
         size_t sent = static_cast<size_t>(count);
         for (auto &piece : pieces) {
             size_t part = std::min(sent, piece.size());

@@ -121,6 +121,27 @@ TEST_F(Guest, NoSignalTellsOfALinkThatIsCut) {
     std::signal(SIGPIPE, former);
 }
 
+/// Profilers and players have such timers.
+TEST_F(Guest, ASignalEveryFewMillisecondsLeavesACallItsTimeLimit) {
+    server.answer("FEAT_getFeatureValue", {.silent = true});
+    TanvoroServerHandle handle;
+    ASSERT_EQ(connect(handle), TANVORO_RESULT_OK);
+    ASSERT_EQ(INIT_setTimeout(&handle, 1, nullptr), TANVORO_RESULT_OK);
+    const auto former = std::signal(SIGUSR1, [](int) {});
+    std::atomic<int> left{1500};
+    std::thread timer([&, caller = pthread_self()] {
+        for (; left > 0; --left) {
+            pthread_kill(caller, SIGUSR1);
+            std::this_thread::sleep_for(std::chrono::milliseconds(4));
+        }
+    });
+    EXPECT_EQ(feature(handle), TANVORO_RESULT_TIMEOUT);
+    EXPECT_GT(left.exchange(0), 0);
+    timer.join();
+    std::signal(SIGUSR1, former);
+    EXPECT_EQ(INIT_disconnectFromServer(&handle, nullptr), TANVORO_RESULT_OK);
+}
+
 #if !defined(__SANITIZE_THREAD__) && !defined(__SANITIZE_ADDRESS__) // their own locks do not survive a fork
 TanvoroResult follow_settings(TanvoroServerHandle &handle, TanvoroNBTicket &ticket) {
     return ATTR_getEventsEx(
