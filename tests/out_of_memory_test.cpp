@@ -176,6 +176,7 @@ TanvoroResult visit(int port) {
         return result == TANVORO_RESULT_OK;
     };
 
+    note(INIT_waitForEventChannelInit2(&server, 100, nullptr)); // later messages must not reach its stack
     TanvoroSessionHandle session;
     if (note(JOBM_openSession(&server, &session, nullptr))) {
         TanvoroNBTicket events, number;

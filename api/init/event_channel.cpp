@@ -18,20 +18,24 @@ constexpr int32_t last_step_below = 500;
 /// Listens for the echo on a connection while it lives.
 class Echo {
 public:
-    Echo(TanvoroServerHandle &handle, TanvoroServerHandleExtension &extension, int32_t con_handle, Moment end)
+    Echo(TanvoroServerHandle &handle, TanvoroServerHandleExtension &extension, int32_t con_handle)
         : handle_(handle), extension_(extension), con_handle_(con_handle), uid_(read_shared(handle.uid)),
           signal_(osa_mutex_create(3)) {
         osa_mutex_take(signal_.get());
         con_add_callback(uid_, receive, this);
-        con_set_interests(uid_, {&message_echo, 1}, end);
     }
     ~Echo() {
         con_delete_callback(receive, this);
-        con_unset_interest(read_shared(handle_.uid), message_echo);
+        try {
+            con_unset_interest(read_shared(handle_.uid), message_echo);
+        } catch (const std::bad_alloc &) { // the server sends messages that nobody hears
+        }
     }
     Echo(const Echo &) = delete;
     Echo &operator=(const Echo &) = delete;
 
+    /// Apart from the constructor: without memory for it the callback must go again.
+    void ask(Moment end) { con_set_interests(uid_, {&message_echo, 1}, end); }
     bool wait(int32_t milliseconds) { return osa_mutex_take_timed(signal_.get(), {0, milliseconds * 1000}) == 0; }
 
 private:
@@ -74,7 +78,8 @@ TanvoroResult trpc_blocking_INIT_waitForEventChannelInit2(TanvoroServerHandle *h
 
     // A server that does not answer at all gets no longer than one whose events do not come.
     const int32_t limit = std::max(timeout_msec, 0) / 1000 + 1; // seconds
-    Echo echo(*handle, *extension, con_handle, moment_after(limit));
+    Echo echo(*handle, *extension, con_handle);
+    echo.ask(moment_after(limit));
     TanvoroConMessage event;
     event.code = message_echo;
     event.arg1 = 1;
