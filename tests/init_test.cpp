@@ -386,6 +386,24 @@ TEST_F(ConnectionTest, AConnectMeetsADisconnectOnAnotherThread) {
     }
 }
 
+TEST_F(ConnectionTest, AnotherThreadConnectsTheRecordAgainAtOnce) {
+    for (int round = 0; round < 200; round++) {
+        ASSERT_EQ(connect(), TANVORO_RESULT_OK);
+        std::latch start(2);
+        std::thread other([&] {
+            start.arrive_and_wait();
+            TanvoroResult result;
+            do result = connect(nullptr, nullptr);
+            while (result == TANVORO_RESULT_INVALID_HANDLE); // not free yet
+            EXPECT_EQ(result, TANVORO_RESULT_OK);
+        });
+        start.arrive_and_wait();
+        EXPECT_EQ(disconnect(), TANVORO_RESULT_OK);
+        other.join();
+        EXPECT_EQ(disconnect(), TANVORO_RESULT_OK) << "that connection stands";
+    }
+}
+
 TEST_F(ConnectionTest, OneOfTwoDisconnectsEndsTheConnection) {
     for (int round = 0; round < 50; round++) {
         TanvoroServerHandle *made = nullptr;

@@ -34,6 +34,14 @@ struct ExtensionRelease {
 };
 using ExtensionOwner = std::unique_ptr<TanvoroServerHandleExtension, ExtensionRelease>;
 
+/// Empties a record in writes that other threads may read.
+void clear_shared(TanvoroServerHandle &handle) noexcept {
+    using Word [[gnu::may_alias]] = uintptr_t;
+    static_assert(sizeof handle % sizeof(Word) == 0);
+    auto *words = reinterpret_cast<Word *>(&handle);
+    for (size_t i = 0; i < sizeof handle / sizeof(Word); i++) __atomic_store_n(&words[i], 0, __ATOMIC_RELAXED);
+}
+
 } // namespace
 
 bool prepare(TanvoroServerHandle &handle, bool allocated) {
@@ -85,9 +93,9 @@ void release_connection(TanvoroServerHandle &handle) noexcept {
     close_connection(handle, false);
     const ExtensionOwner extension(tanvoro_get_tshx(&handle));
     detach_extension(&handle);
-    remove_handle(&handle);
-    handle = {};
-    handle.uid = uid_after_disconnect;
+    clear_shared(handle);
+    write_shared(handle.uid, uid_after_disconnect);
+    remove_handle(&handle); // from now on another thread may connect the record again
 }
 
 void replace_text(const TanvoroServerHandleExtension &extension, char *&place, const char *text) {
