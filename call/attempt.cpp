@@ -116,8 +116,9 @@ struct Question {
 /// cancel does not end. They must not wait for a silent server for ever.
 int32_t time_limit(const TanvoroServerHandle *server) noexcept {
     const int32_t limit = LimitedCalls::time_limit(server);
-    const bool is_short = limit > 0 && limit <= tidying_limit;
-    return is_short || !nb_is_canceled(nullptr) ? limit : tidying_limit;
+    if (!nb_is_canceled(nullptr)) return limit;
+    const int32_t late_call_limit = std::max(time_to_tidy(server), 1);
+    return limit > 0 ? std::min(limit, late_call_limit) : late_call_limit;
 }
 
 Outcome call_remote(const Function &function, const Slot *arguments) {
@@ -125,7 +126,10 @@ Outcome call_remote(const Function &function, const Slot *arguments) {
     TanvoroServerHandle *server = server_of(function, arguments);
     if (!server) return failed(TANVORO_RESULT_INVALID_HANDLE);
     TanvoroNBTicket *ticket = ticket_of(function, arguments);
-    if (function.exported && !ticket && read_shared(server->use_lpc)) return call_in_process(procedure, arguments);
+    if (function.exported && !ticket && read_shared(server->use_lpc)) {
+        server_has_answered();
+        return call_in_process(procedure, arguments);
+    }
     const Question question(procedure, server, arguments);
     if (question.result != TANVORO_RESULT_OK) return failed(question.result);
     RemoteCall call = question.call(procedure, server, ticket);
@@ -138,6 +142,7 @@ Outcome call_remote(const Function &function, const Slot *arguments) {
     if (function.sent_once) do_not_send_again();
     Buffer reply;
     const int32_t status = trpc_call(read_shared(server->uid), call, reply);
+    if (status >= 0) server_has_answered();
     return end_attempt(function, arguments, server, status, reply, call.landing.room.first(landed));
 }
 

@@ -31,12 +31,17 @@ Outcome failed(const Function &function, TanvoroResult result) noexcept {
 
 // ---- Repeating a call on a connection that comes back by itself
 
+/// Since when the call that runs on this thread has been tidying up without an answer; see time_to_tidy().
+constinit thread_local Moment unanswered_since = never;
+
 /// What is known of the work that runs on this thread: whether it may be started again, and whether it leaves
 /// something in its outputs when it fails. Work that must not run twice takes the work that called it along: that
 /// would run it again. A request that must not go out twice only ends the call that sent it.
 class RunningWork {
 public:
-    RunningWork() noexcept : outer_(std::exchange(innermost_, this)) {}
+    RunningWork() noexcept : outer_(std::exchange(innermost_, this)) {
+        if (!outer_) unanswered_since = never;
+    }
     ~RunningWork() {
         innermost_ = outer_;
         if (!repeatable_) forbid_repeats();
@@ -116,7 +121,9 @@ void take_back(const Function &function, const Slot *arguments) noexcept {
             if (const void *name = arguments[i].pointer) block[1] = slot(*static_cast<char *const *>(name));
     }
     const TicketScope whatever_is_canceled(-1);
-    const LimitedCalls calls(tidying_limit);
+    const int32_t seconds = time_to_tidy(server_of(function, arguments));
+    if (seconds == 0) return;
+    const LimitedCalls calls(seconds);
     // One that has gone out on a link that was just breaking is made again: finding nothing does no harm, and what
     // stays would stay for ever.
     const int32_t result = call(undoing, block.data()).i32;
@@ -471,6 +478,19 @@ void do_not_send_again() noexcept {
 
 void outputs_are_set() noexcept {
     RunningWork::set_outputs();
+}
+
+int32_t time_to_tidy(const TanvoroServerHandle *server) noexcept {
+    constexpr std::chrono::seconds all(10);
+    if (!server) return 0; // a session that was not opened names none
+    const Moment now = clock_now();
+    if (unanswered_since == never) unanswered_since = now;
+    const auto left = std::chrono::ceil<std::chrono::seconds>(unanswered_since + all - now);
+    return static_cast<int32_t>(std::max<int64_t>(left.count(), 0));
+}
+
+void server_has_answered() noexcept {
+    unanswered_since = never;
 }
 
 TanvoroResult result_of_exception() noexcept {

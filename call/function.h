@@ -64,9 +64,6 @@ TanvoroResult result_of_exception() noexcept;
 /// refused when it is not.
 extern const bool core_library_fits;
 
-/// For so many seconds a server is waited for where work that was canceled, or has lost its link, tidies up there.
-inline constexpr int32_t tidying_limit = 10;
-
 /// Gives the remote calls that the calling thread makes while this lives a time limit of their own, in place of the
 /// handle's. Calls of other threads on the same handle keep that one.
 class LimitedCalls {
@@ -91,6 +88,13 @@ private:
     int32_t seconds_;
     bool sent_ = false;
 };
+
+/// A call tidies up on its server, however it ends: it takes back what is there for nobody any more, or completes
+/// what it has begun. All steps of that together wait 10 seconds for a server that does not answer them. Gives
+/// the seconds that are left; 0: the other steps are to be left out.
+int32_t time_to_tidy(const TanvoroServerHandle *server) noexcept;
+/// Notes that the server has answered the calling thread: the steps that follow have all that time again.
+void server_has_answered() noexcept;
 
 /// Called by a body that has done something that must not happen twice, such as delivering print data: when its
 /// connection fails then, the frame returns that instead of running the body again after a reconnect. The same

@@ -401,7 +401,9 @@ TEST_F(JobEventsTest, AServerThatAnswersNothingHoldsUpNoCancel) {
     follower.wait_until_ready();
     server.answer("JOBM_registerMask", {.silent = true}); // which removes the selection
     clock_set_speed(20);
+    const Moment start = clock_now();
     EXPECT_EQ(follower.ticket.cancel(), TANVORO_RESULT_CANCELED);
+    EXPECT_LT(clock_now() - start, 8s) << "nobody needs that answer";
     clock_set_speed(1);
 }
 

@@ -285,6 +285,30 @@ TEST_F(ConfigurationTest, ARestoreCleansUpAfterTheRestartThatItCauses) {
     }
 }
 
+/// A file, a folder and a session are left there, and a link that stands tells nothing.
+TEST_F(ConfigurationTest, AServerThatHasGoneOrHangsIsWaitedForOnce) {
+    store(file, configuration.archive());
+    const auto hang = [&] {
+        for (const char *step : {"FT_delete", "FT_rmrfdir", "FT_closeSession"})
+            server.answer(step, {.silent = true});
+    };
+    for (const bool gone : {true, false}) {
+        LastingConnection lasting(server);
+        Ticket ticket;
+        server.answer("SYSCONF_restoreConfiguration", {.silent = !gone, .cut_after = gone, .times = 1});
+        if (gone) server.welcome({.silent = true});
+        clock_set_speed(20);
+        const Moment start = clock_now();
+        EXPECT_EQ(SYSCONF_restoreConfiguration(lasting, file.c_str(), ticket), TANVORO_RESULT_OK);
+        ASSERT_TRUE(server.wait_for_calls("SYSCONF_restoreConfiguration", gone ? 1 : 2));
+        if (!gone) hang();
+        EXPECT_EQ(gone ? ticket.result() : ticket.cancel(), gone ? TANVORO_RESULT_OK : TANVORO_RESULT_CANCELED);
+        EXPECT_LT(clock_now() - start, 16s);
+        clock_set_speed(1);
+        server.welcome({});
+    }
+}
+
 TEST_F(ConfigurationTest, WhatACanceledSaveHasMadeIsRemoved) {
     char *on_server = nullptr;
     int32_t count = 0;

@@ -32,8 +32,9 @@ public:
     PrinterJob(const TanvoroSessionHandle *handle, TanvoroNBTicket *caller) noexcept
         : server_(handle->server_handle), caller_(caller) {}
     ~PrinterJob() {
-        if (!open_) return;
-        const LimitedCalls calls(tidying_limit);
+        const int32_t seconds = open_ ? time_to_tidy(server_) : 0;
+        if (seconds == 0) return;
+        const LimitedCalls calls(seconds);
         call_surely(server_, [&] { return DL_cancel(&session_, nullptr); });
     }
     PrinterJob(const PrinterJob &) = delete;

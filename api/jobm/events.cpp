@@ -76,8 +76,9 @@ public:
         if (con_handle_ >= 0) trpc_physical_JOBM_registerMask(session_, con_handle_, selection, nullptr);
     }
     ~SelectionOnServer() {
-        if (con_handle_ >= 0 && con_handle() == con_handle_)
-            trpc_physical_JOBM_registerMask(session_, con_handle_, nullptr, nullptr);
+        if (con_handle_ < 0 || con_handle() != con_handle_) return;
+        const LimitedCalls calls(1); // second: nobody needs the answer
+        trpc_physical_JOBM_registerMask(session_, con_handle_, nullptr, nullptr);
     }
     SelectionOnServer(const SelectionOnServer &) = delete;
     SelectionOnServer &operator=(const SelectionOnServer &) = delete;

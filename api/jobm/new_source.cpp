@@ -17,7 +17,9 @@ constexpr float share = 49;
 TanvoroResult find_prepared_folder(TanvoroSessionHandle *session, const char *job_id, ServerFiles &files) {
     Returned<char> number;
     const TicketScope whatever_is_canceled(-1);
-    const LimitedCalls calls(tidying_limit);
+    const int32_t seconds = time_to_tidy(session->server_handle);
+    if (seconds == 0) return TANVORO_RESULT_CONNECTION_FAILED;
+    const LimitedCalls calls(seconds);
     const TanvoroResult result = JOBM_getJobAttribute(session, job_id, "PQM ID", &number.value, nullptr);
     if (safe_name(number.value)) files.remove_folder_at_end(std::string("/not-scsi0/jobmarch") + number.value);
     return result == TANVORO_RESULT_ITEM_NOT_FOUND ? TANVORO_RESULT_OK : result; // the job has none

@@ -72,10 +72,12 @@ auto when_connected(const TanvoroServerHandle *server, const TanvoroNBTicket *ca
 // ---- Calls that longer work must not leave out, however it ends: they complete what it has begun on the server,
 // or take back what is there for nobody any more, such as a job, a file or a folder.
 
-/// Waits for the connection of such a call, also after a cancel, though not for long.
-inline void wait_for_connection_surely(const TanvoroServerHandle *server) noexcept {
+/// Waits for the connection of such a call, also after a cancel, for as long as time_to_tidy() allows. False: the
+/// call is left out.
+inline bool wait_for_connection_surely(const TanvoroServerHandle *server) noexcept {
     const TicketScope whatever_is_canceled(-1);
-    wait_for_connection(server, tidying_limit);
+    const int32_t seconds = time_to_tidy(server);
+    return seconds > 0 && wait_for_connection(server, seconds);
 }
 
 /// Makes the call once the connection is there, and again when the link has broken meanwhile or a cancel has ended
@@ -83,9 +85,8 @@ inline void wait_for_connection_surely(const TanvoroServerHandle *server) noexce
 template <class Call>
 TanvoroResult call_surely(const TanvoroServerHandle *server, Call call) {
     TanvoroResult result = TANVORO_RESULT_CONNECTION_FAILED;
-    for (int attempts = 0; attempts < 3; attempts++) { // one for each of the two, and one that gets through
-        wait_for_connection_surely(server);
-        if (!is_connected(server)) break;
+    // One attempt for each of the two, and one that gets through.
+    for (int attempts = 0; attempts < 3 && wait_for_connection_surely(server); attempts++) {
         result = call();
         if (result != TANVORO_RESULT_CONNECTION_FAILED && result != TANVORO_RESULT_CANCELED) break;
     }

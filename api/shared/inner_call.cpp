@@ -1,5 +1,6 @@
 #include "api/shared/inner_call.h"
 
+#include "api/shared/answers.h"
 #include "call/function.h"
 #include "platform/ticket.h"
 #include "platform/trace.h"
@@ -41,6 +42,7 @@ public:
         }
         TanvoroResult result = end();
         if (late && result == TANVORO_RESULT_CANCELED) result = TANVORO_RESULT_TIMEOUT;
+        if (!is_unanswered(result)) server_has_answered();
         // The call has repeated itself on each new connection, as long as it may.
         if (result == TANVORO_RESULT_CONNECTION_FAILED && progress_.repeats) do_not_repeat();
         return nb_is_canceled(caller_) ? TANVORO_RESULT_CANCELED : result;
