@@ -85,6 +85,27 @@ TEST_F(JobWaitsTest, ARipCanLeaveTheSameJob) {
     EXPECT_EQ((*jobs.find(job))["status"], "done ripping") << "the wait outlasts its connection";
 }
 
+/// The server queues it, and the job has its old status still.
+TEST_F(JobWaitsTest, ARipMayBeginAfterItsAnswer) {
+    clock_set_speed(2);
+    jobs.rip_into_new_jobs(false);
+    JobProgram program(server);
+    const std::string job = jobs.add();
+    std::atomic<int> begun{0};
+    server.answer("JOBM_performAction", {.serve = [&](Call &) {
+                      server.after(200ms, [&] {
+                          jobs.perform(TANVORO_JOBACTION_RIP, job);
+                          ++begun;
+                      });
+                      return 0;
+                  }});
+    for (const int rips : {1, 2}) {
+        EXPECT_EQ(JOBM_ripJob(program.session, job.c_str(), nullptr, nullptr), TANVORO_RESULT_OK);
+        EXPECT_EQ(begun, rips);
+        EXPECT_EQ((*jobs.find(job))["status"], "done ripping");
+    }
+}
+
 TEST_F(JobWaitsTest, EventsTellTheOutcome) {
     server.answer("JOBM_getJobAttribute", {.serve = [](Call &call) {
                       call.set("value", call.text("job_id") == "J" ? "0" : "3");
@@ -199,12 +220,22 @@ TEST_F(JobWaitsTest, ACopyThatSomebodyElseMakesAtTheSameMomentIsNotTaken) {
     server.answer("JOBM_duplicateJob", {.unknown = true}); // so the events tell
     const Found another = act_and_find(TANVORO_JOBACTION_DUPLICATE, job);
     EXPECT_EQ(another, (Found{TANVORO_RESULT_OK, jobs.all().back()->id}));
+
+    server.fingerprint("JOBM_duplicateJob", std::string(32, '0')); // another version of it
+    JobProgram newer(server);
+    char id[TANVORO_JOB_ID_MAX] = "";
+    EXPECT_EQ(
+        JOBM_performActionAndWaitForNewJobID(newer.session, TANVORO_JOBACTION_DUPLICATE, job.c_str(), id, nullptr),
+        TANVORO_RESULT_OK);
+    EXPECT_EQ(id, jobs.all().back()->id);
 }
 
 TEST_F(JobWaitsTest, AJobCanFailAsItDidBefore) {
     const std::string job = jobs.add({{"pdl error", "bad"}});
     answer_actions({change(job.c_str(), "pdl error", "bad")});
+    const Moment start = clock_now();
     EXPECT_EQ(rip(job), (Found{TANVORO_RESULT_OK, ""}));
+    EXPECT_LT(clock_now() - start, 15s);
 }
 
 // ---- Recalls

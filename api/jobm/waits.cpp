@@ -22,7 +22,6 @@
 #include "api/shared/answers.h"
 #include "api/shared/broken_links.h"
 #include "api/shared/memory.h"
-#include "api/shared/newer_call.h"
 #include "api/shared/subscription.h"
 #include "api/shared/text.h"
 #include "bodies/jobm.h"
@@ -43,6 +42,9 @@ namespace tanvoro {
 
 namespace {
 
+/// In seconds: a server may answer an action, and begin with it a moment later.
+constexpr int32_t server_moment = 2;
+
 class Watch {
 public:
     enum class Verdict {
@@ -53,8 +55,11 @@ public:
     };
     /// Looks at a job event, on the connection's message thread.
     using Look = std::function<Verdict(const TanvoroJobEvent &event)>;
+    /// Asks the server whether a job that has failed, as the events say, will not go on, on the caller's thread.
+    using Ask = std::function<bool()>;
 
-    Watch(TanvoroSessionHandle *session, Look look) : session_(session), look_(std::move(look)) {}
+    Watch(TanvoroSessionHandle *session, Look look, Ask is_over)
+        : session_(session), look_(std::move(look)), is_over_(std::move(is_over)) {}
     ~Watch() {
         if (started_) NB_cancel_block_destroy(&ticket_);
     }
@@ -79,13 +84,16 @@ public:
         constexpr int32_t moment = 1; // second
         constexpr int32_t usual_limit = 30;
         const int32_t limit = read_shared(session_->server_handle->timeout_seconds);
-        int32_t left = limit > 0 ? limit : usual_limit;
+        int32_t waited = 0;
         while (nb_wait_on_nbt_or_cancel_or_timeout(&ticket_, caller, moment) == TANVORO_RESULT_TIMEOUT) {
             if (!connection.stands()) {
                 do_not_repeat(); // the action has been carried out
                 return TANVORO_RESULT_CONNECTION_FAILED;
             }
-            if (last_word_ != TANVORO_RESULT_PENDING && left-- <= 0) return last_word_;
+            const TanvoroResult last_word = last_word_;
+            if (last_word == TANVORO_RESULT_PENDING) continue;
+            if (++waited > (limit > 0 ? limit : usual_limit)) return last_word;
+            if (last_word == TANVORO_RESULT_OK && waited > server_moment && is_over_()) return last_word;
         }
         const TanvoroResult end = result_so_far();
         if (end == TANVORO_RESULT_PENDING) return TANVORO_RESULT_CANCELED;
@@ -116,6 +124,7 @@ private:
 
     TanvoroSessionHandle *session_;
     const Look look_;
+    const Ask is_over_;
     TanvoroNBTicket ticket_ = {-1, nullptr};
     bool started_ = false;
     TanvoroResult failure_ = TANVORO_RESULT_OK; // belongs to the message thread until the watch has ended
@@ -137,6 +146,10 @@ TanvoroResult store_id(const std::string &id, char *place) {
     const bool fits = id.size() < TANVORO_JOB_ID_MAX;
     std::strcpy(place, fits ? id.c_str() : "");
     return fits ? TANVORO_RESULT_OK : TANVORO_RESULT_PROTOCOL_ERROR;
+}
+
+bool rips(const char *status) noexcept {
+    return equal(status, "waiting to rip") || equal(status, "ripping");
 }
 
 // ---- The job that an action creates
@@ -197,6 +210,17 @@ public:
         return is_unanswered(result) ? result : TANVORO_RESULT_OK;
     }
 
+    /// Whether the job rests, and nothing has been made of it since the action.
+    bool is_over() const {
+        Ids made;
+        for (const char *key : origins)
+            if (find_jobs(session_, key, job_id_, made) != TANVORO_RESULT_OK) return false;
+        Returned<char> status;
+        return std::ranges::includes(earlier_, made) &&
+               JOBM_getJobAttribute(session_, job_id_, "status", &status.value, nullptr) == TANVORO_RESULT_OK &&
+               status.value && !rips(status.value);
+    }
+
     Verdict look(const TanvoroJobEvent &event) {
         const bool watched = equal(event.job_id, job_id_);
         if (event.event_type == TANVORO_JOBEVENTTYPE_DELETED && watched) return Verdict::Gone;
@@ -248,7 +272,8 @@ TanvoroResult act_and_watch(TanvoroSessionHandle *session, TanvoroJobAction acti
     NewJob job(session, job_id, new_id);
     TanvoroResult result = job.look_before();
     if (result != TANVORO_RESULT_OK) return result;
-    Watch watch(session, [&](const TanvoroJobEvent &event) { return job.look(event); });
+    Watch watch(
+        session, [&](const TanvoroJobEvent &event) { return job.look(event); }, [&] { return job.is_over(); });
     result = watch.start();
     if (result != TANVORO_RESULT_OK) return result;
     const FirstConnection connection(session->server_handle);
@@ -272,7 +297,8 @@ TanvoroResult perform_and_find(TanvoroSessionHandle *session, TanvoroJobAction a
     }
     const auto watch = [&] { return act_and_watch(session, action, job_id, new_id, ticket); };
     if (action != TANVORO_JOBACTION_DUPLICATE) return watch();
-    return newer_or_older([&] { return duplicate(session, job_id, new_id); }, watch);
+    const TanvoroResult result = duplicate(session, job_id, new_id);
+    return is_missing(result) ? watch() : result;
 }
 
 // ---- What becomes of a job
@@ -280,8 +306,9 @@ TanvoroResult perform_and_find(TanvoroSessionHandle *session, TanvoroJobAction a
 /// Asks for a job's status until it is one that `wanted` accepts, for so many seconds at most. Without a limit (0
 /// or less), a job that has gone ends the wait within a second, and a server that does not tell the status for
 /// another reason gets half a minute: it may be busy with that very job.
-TanvoroResult wait_for_status(TanvoroSessionHandle *session, const char *job_id, bool (*wanted)(const char *status),
-                              int32_t limit, const TanvoroNBTicket *ticket) {
+template <class Wanted>
+TanvoroResult wait_for_status(TanvoroSessionHandle *session, const char *job_id, Wanted wanted, int32_t limit,
+                              const TanvoroNBTicket *ticket) {
     constexpr Milliseconds pause_time(100);
     constexpr int32_t pauses_per_second = 10;
     constexpr int32_t patience = 30; // seconds
@@ -311,8 +338,19 @@ bool is_spooled(const char *status) {
     return equal(status, "done spooling");
 }
 
-bool is_out_of_rip(const char *status) {
-    return !equal(status, "waiting to rip") && !equal(status, "ripping");
+/// Waits until a rip is over that the server has just been asked for. When it `begins` only now, the status of
+/// before stands for a moment, and does not tell the end.
+TanvoroResult wait_for_rip(TanvoroSessionHandle *session, const char *job_id, bool begins,
+                           const TanvoroNBTicket *ticket) {
+    const Moment latest = moment_after(server_moment);
+    std::string before;
+    const auto is_over = [&](const char *status) {
+        if (before.empty()) before = status;
+        const bool has_changed = before != status && !is_spooled(status);
+        if (rips(status) || has_changed || clock_now() >= latest) begins = false;
+        return !begins && !rips(status);
+    };
+    return wait_for_status(session, job_id, is_over, 0, ticket);
 }
 
 } // namespace
@@ -333,7 +371,8 @@ TanvoroResult trpc_blocking_JOBM_ripJob(TanvoroSessionHandle *session, const cha
     std::string new_id;
     TanvoroResult result = perform_and_find(session, TANVORO_JOBACTION_RIP, job_id, new_id, nbticket);
     if (result == TANVORO_RESULT_OK && (new_id.empty() || new_id == job_id)) {
-        result = wait_for_status(session, job_id, is_out_of_rip, 0, nbticket);
+        const bool has_failed = new_id.empty();
+        result = wait_for_rip(session, job_id, !has_failed, nbticket);
         if (result == TANVORO_RESULT_JOB_NOT_FOUND) result = TANVORO_RESULT_OK; // it was deleted
     }
     const TanvoroResult stored = store_id(new_id, new_job_id);
