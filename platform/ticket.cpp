@@ -725,6 +725,13 @@ int32_t nb_wait_on_nbt_or_cancel_or_timeout(TanvoroNBTicket *inner, TanvoroNBTic
     return in_time ? TANVORO_RESULT_CANCELED : TANVORO_RESULT_TIMEOUT;
 }
 
+bool nb_outlasts(TanvoroNBTicket *inner, TanvoroNBTicket *outer, int32_t seconds) {
+    if (nb_wait_on_nbt_or_cancel_or_timeout(inner, outer, seconds) != TANVORO_RESULT_TIMEOUT) return false;
+    int32_t result = TANVORO_RESULT_PENDING;
+    nb_check_progress(inner, nullptr, nullptr, &result);
+    return result == TANVORO_RESULT_PENDING;
+}
+
 // ---- Callbacks
 
 namespace {

@@ -83,6 +83,9 @@ TANVORO_CORE_API bool pause(const TanvoroNBTicket *ticket, Milliseconds time) no
 /// over (-102; 0 seconds: no limit). Without an outer ticket it is that of the calling thread.
 TANVORO_CORE_API int32_t nb_wait_on_nbt_or_cancel_or_timeout(TanvoroNBTicket *inner, TanvoroNBTicket *outer,
                                                              int32_t seconds);
+/// Waits in the same way, and tells whether the time is over and the inner function still runs. It may have
+/// returned a -102 of its own.
+TANVORO_CORE_API bool nb_outlasts(TanvoroNBTicket *inner, TanvoroNBTicket *outer, int32_t seconds);
 
 /// Called once when the function has returned; at once when it had already.
 TANVORO_CORE_API int32_t nb_register_callback(TanvoroNBTicket *ticket, TicketCallback callback, char *state);

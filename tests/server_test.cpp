@@ -221,6 +221,16 @@ TEST_F(ServerTest, JobsAreCountedAnewOnANewConnection) {
     clock_set_speed(1);
 }
 
+TEST_F(ServerTest, StorageEventsEndWithAnAnswerThatComesTooLate) {
+    jobs.add({{"size", "100"}});
+    ASSERT_EQ(INIT_setTimeout(connection, 1, nullptr), TANVORO_RESULT_OK);
+    for (const char *list : {"JOBM_getJobListWithAttributes", "JOBM_getJobListWithSelectedAttributes"})
+        server.answer(list, {.silent = true});
+    Follower<TanvoroStorageInfoEvent> follower;
+    follower.follow(SERVER_getStorageInfoEventsEx, connection);
+    EXPECT_EQ(follower.ticket.result(), TANVORO_RESULT_TIMEOUT);
+}
+
 TEST_F(ServerTest, WhoGetsSumsOfJobDataMayGiveThemUpMeanwhile) {
     const std::string job = jobs.add({{"size", "100"}});
     for (const int last : {1, 2}) { // the second one comes on the connection's message thread

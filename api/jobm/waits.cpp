@@ -85,7 +85,7 @@ public:
         constexpr int32_t usual_limit = 30;
         const int32_t limit = read_shared(session_->server_handle->timeout_seconds);
         int32_t waited = 0;
-        while (nb_wait_on_nbt_or_cancel_or_timeout(&ticket_, caller, moment) == TANVORO_RESULT_TIMEOUT) {
+        while (nb_outlasts(&ticket_, caller, moment)) {
             if (!connection.stands()) {
                 do_not_repeat(); // the action has been carried out
                 return TANVORO_RESULT_CONNECTION_FAILED;

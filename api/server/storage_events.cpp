@@ -102,8 +102,7 @@ public:
         if (result != TANVORO_RESULT_OK) return result;
         constexpr int32_t moment = 1; // second; a new connection need not bring any event
         bool outdated = false;
-        while (!outdated && nb_wait_on_nbt_or_cancel_or_timeout(&events, ticket_, moment) == TANVORO_RESULT_TIMEOUT)
-            outdated = has_new_connection();
+        while (!outdated && nb_outlasts(&events, ticket_, moment)) outdated = has_new_connection();
         nb_cancel(&events);
         nb_wait_check_progress_and_destroy(&events, nullptr, nullptr, &result);
         if (outdated) result = TANVORO_RESULT_CONNECTION_FAILED;
