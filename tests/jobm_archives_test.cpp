@@ -957,6 +957,17 @@ TEST_F(RelocationTest, WhatAServerDoesWithoutAnAnswerIsNotDoneAgain) {
     }
 }
 
+/// A firewall stands between the two servers, for instance.
+TEST_F(RelocationTest, AServerThatDoesNotReachTheOtherOneSaysSo) {
+    for (const TanvoroResult answer : {TANVORO_RESULT_CONNECTION_FAILED, TANVORO_RESULT_TIMEOUT}) {
+        server.answer("JOBM_relocateJobs", {.result = answer});
+        Relocated moved;
+        EXPECT_EQ(moved.start(session, {peer.add_job("A", "")}, address, false, nullptr), TANVORO_RESULT_OK);
+        EXPECT_EQ(jobs.all().size(), 0u);
+    }
+    EXPECT_EQ(other.jobs.all().size(), 2u);
+}
+
 /// The program's list is as long as its own count says.
 TEST_F(RelocationTest, AServerNamesMoreJobsThanItWasAskedFor) {
     server.answer("JOBM_relocateJobs",

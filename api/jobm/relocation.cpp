@@ -117,12 +117,18 @@ void Relocation::give_all(TanvoroResult result) {
 /// at it still, so that is the result of every job.
 TanvoroResult Relocation::by_server(const std::string &address, const char *user, const char *password) {
     const StepProgress progress = {.share = 100, .most = 99.5f, .every = 1, .count = true};
+    TanvoroResult no_answer, *answer = &no_answer; // the server's list takes its place, also an empty one
     const auto start = [&](TanvoroNBTicket *ticket) {
-        return trpc_physical_JOBM_relocateJobs(session, jobs, copies ? &new_ids.texts : nullptr, &results.value,
-                                               &count, address.c_str(), user, password, ticket);
+        return trpc_physical_JOBM_relocateJobs(session, jobs, copies ? &new_ids.texts : nullptr, &answer, &count,
+                                               address.c_str(), user, password, ticket);
     };
     const TanvoroResult result =
         run_inner_call(caller, progress, when_connected(session->server_handle, caller, start));
+    const bool answered = answer != &no_answer;
+    if (answered) results.value = answer;
+    // With such an answer the server tells of its own link to the other one.
+    const bool other_lost = result == TANVORO_RESULT_CONNECTION_FAILED || result == TANVORO_RESULT_TIMEOUT;
+    if (answered && other_lost) return TANVORO_RESULT_FUNCTION_NOT_AVAILABLE;
     for (; count > number; count--) // the program's list is no longer than it said
         if (new_ids.texts) tanvoro_core_free(new_ids.texts[count - 1]);
     const bool told = count > 0 && results.value && (!copies || new_ids.texts);
