@@ -259,11 +259,11 @@ int32_t trpc_client_trpc_sscanf(std::span<const uint8_t> reply, const Procedure 
     return 0;
 }
 
-void clear_outputs(Fields parameters, const Slot *arguments) noexcept {
-    const auto counts_lasting = [&](size_t index) {
-        return std::ranges::any_of(parameters, [&](const Field &array) {
-            return array.lasting && array.count == static_cast<int>(index);
-        });
+void clear_outputs(Fields parameters, const Slot *arguments, bool all) noexcept {
+    const auto lasts = [&](size_t index) {
+        return parameters[index].lasting || std::ranges::any_of(parameters, [&](const Field &array) {
+                   return array.lasting && array.count == static_cast<int>(index);
+               });
     };
     // Counts go last, because the arrays are released with them.
     for (const bool numbers : {false, true})
@@ -271,8 +271,7 @@ void clear_outputs(Fields parameters, const Slot *arguments) noexcept {
             const Field &parameter = parameters[i];
             void *const to = arguments[i].pointer;
             const bool is_number = parameter.form == Form::Value && flat(parameter);
-            if (!is_output(parameter) || parameter.lasting || !to || is_number != numbers || counts_lasting(i))
-                continue;
+            if (!is_output(parameter) || !to || is_number != numbers || (!all && lasts(i))) continue;
             const int32_t count = count_of(parameter, parameters, arguments);
             if (parameter.type == Type::Session)
                 *static_cast<TanvoroSessionHandle *>(to) = {};

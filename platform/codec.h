@@ -60,8 +60,8 @@ struct Landing {
 TANVORO_CORE_API Landing landing_of(const Procedure &procedure, const Slot *arguments) noexcept;
 
 /// Releases what a call has stored in its outputs and leaves NULL, 0 or an empty text there, except in those that a
-/// canceled call hands out too, with their counts.
-TANVORO_CORE_API void clear_outputs(Fields parameters, const Slot *arguments) noexcept;
+/// canceled call hands out too, with their counts; `all`: in those as well.
+TANVORO_CORE_API void clear_outputs(Fields parameters, const Slot *arguments, bool all = false) noexcept;
 
 // The server's end, and input snapshots: arguments that the engine makes itself.
 

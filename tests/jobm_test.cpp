@@ -122,6 +122,26 @@ TEST_F(JobsTest, NothingFromTheServerOverrunsTheProgram) {
     EXPECT_STREQ(id, "");
 }
 
+/// The answer looks like a lost link, so the call is made again.
+TEST_F(JobsTest, AListIsNeverShorterThanItsCount) {
+    clock_set_speed(20);
+    LastingConnection lasting(server);
+    Session session(lasting, JOBM_openSession, JOBM_closeSession);
+    const auto answer = [](Call &call) {
+        const TanvoroAttributes empty{};
+        call.set("job_list", Texts{"1", "2"});
+        call.set("attributes", std::vector<const TanvoroAttributes *>{&empty, &empty});
+        return TANVORO_RESULT_CONNECTION_FAILED;
+    };
+    server.answer("JOBM_getJobListWithAttributes", {.serve = answer, .times = 1});
+    server.answer("JOBM_getJobListWithAttributes", {.unknown = true});
+    Page page(16);
+    EXPECT_EQ(JOBM_getJobListWithAttributes(session, 0, 0, page.ids.places(), &page.jobs, &page.count, nullptr),
+              TANVORO_RESULT_FUNCTION_NOT_AVAILABLE);
+    EXPECT_EQ(page.jobs, nullptr);
+    clock_set_speed(1);
+}
+
 // ---- Attributes
 
 TEST_F(JobsTest, AttributesCanBeChanged) {
