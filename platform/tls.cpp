@@ -206,7 +206,8 @@ ssize_t TlsSession::read(std::span<uint8_t> room) {
     std::lock_guard lock(mutex_);
     ERR_clear_error();
     int count = SSL_read(ssl_.get(), room.data(), static_cast<int>(std::min<size_t>(room.size(), INT32_MAX)));
-    ready_ = SSL_is_init_finished(ssl_.get()); // a server's handshake ends with the first records that it reads
+    // A server's handshake ends with the first records that it reads. What begins later leaves the session ready.
+    if (!ready_) ready_ = SSL_is_init_finished(ssl_.get());
     if (count > 0) return count;
     return SSL_get_error(ssl_.get(), count) == SSL_ERROR_WANT_READ ? 0 : -1;
 }
