@@ -146,6 +146,14 @@ Outcome canceled(const Function &function, const Slot *arguments, const Outcome 
 
 // ---- The work
 
+/// Whether a body has failed because its own session on the server has ended with the connection. One of the
+/// program's would be gone the next time, too.
+bool has_lost_own_session(const Function &function, const Outcome &outcome, int32_t former_uid, int32_t uid) {
+    const auto is_session = [](const Field &parameter) { return parameter.type == Type::Session; };
+    return function.body && outcome.value.i32 == TANVORO_RESULT_INVALID_HANDLE && former_uid != uid &&
+           std::ranges::none_of(function.parameters, is_session);
+}
+
 /// Runs the work of a call. On a handle that reconnects by itself it starts again, as long as the connection is
 /// down and the handle's time limit allows.
 Outcome work(const Function &function, const Slot *arguments, bool own_ticket, std::optional<First> first) {
@@ -163,10 +171,13 @@ Outcome work(const Function &function, const Slot *arguments, bool own_ticket, s
         if (server && !is_handle(server)) return failed(function, TANVORO_RESULT_INVALID_HANDLE);
         const bool repeats = !single && reconnects(server);
         const int32_t limit = server ? LimitedCalls::time_limit(server) : 0;
+        const int32_t uid = server ? read_shared(server->uid) : 0;
         Outcome outcome = first                             ? std::exchange(first, std::nullopt)->outcome
                           : server && !is_connected(server) ? failed(function, TANVORO_RESULT_CONNECTION_FAILED)
                                                             : attempt(function, arguments);
         if (single) return outcome;
+        if (server && has_lost_own_session(function, outcome, uid, read_shared(server->uid)))
+            outcome.value = slot(TANVORO_RESULT_CONNECTION_FAILED);
         const auto end_canceled = [&] {
             return canceled(function, arguments, {outcome.value, outcome.written || running.outputs_set()});
         };

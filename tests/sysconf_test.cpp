@@ -357,6 +357,24 @@ TEST_F(ConfigurationTest, ACancelDoesNotStopTheTidyingUp) {
     EXPECT_EQ(left(), std::vector<std::string>());
 }
 
+/// The sessions that the library has opened for it are gone with the old server.
+TEST(ConfigurationSave, BeginsAnewWhenTheServerRestarts) {
+    const LocalFolder folder;
+    const std::string file = folder.path("saved");
+    auto server = std::make_unique<Server>();
+    server->add<Configuration>(server->add<Files>());
+    const ListenOptions same_port{.port = server->port()};
+    LastingConnection lasting(*server);
+    server->answer("FT_read64", {.silent = true});
+    Ticket save;
+    ASSERT_EQ(SYSCONF_saveConfiguration(lasting, file.c_str(), save), TANVORO_RESULT_OK);
+    ASSERT_TRUE(server->wait_for_calls("FT_read64"));
+    server.reset();
+    server = std::make_unique<Server>(same_port);
+    server->add<Configuration>(server->add<Files>());
+    EXPECT_EQ(save.result(), TANVORO_RESULT_OK);
+}
+
 TEST(ConfigurationPaths, OnlyWhatLiesBelowTheRootIsOnTheServersDisk) {
     const std::pair<const char *, const char *> cases[] = {
         {"e:\\qvz\\server\\a\\b.txt", "/not-scsi0\\a\\b.txt"},
