@@ -52,15 +52,15 @@ AttributeList proof_settings(TanvoroSessionHandle *session, const char *job_id, 
         .add("QVPrintRange", nullptr);
 }
 
-/// Prints the copy for a proof print. Nobody else acts on it: when the answer is lost with the link, the copy's
-/// status tells whether the request has arrived.
+/// Prints the copy for a proof print. Nobody else acts on it: when the answer is lost with the link, or a cancel
+/// has cut it off, the copy's status tells whether the request has arrived.
 TanvoroResult print_copy(TanvoroSessionHandle *session, const char *copy_id) {
     const auto print = [&] {
         return trpc_physical_JOBM_performAction(session, &copy_id, 1, TANVORO_JOBACTION_PRINT, nullptr);
     };
     wait_for_connection_surely(session->server_handle);
     const TanvoroResult result = print();
-    if (result != TANVORO_RESULT_CONNECTION_FAILED) return result;
+    if (result != TANVORO_RESULT_CONNECTION_FAILED && result != TANVORO_RESULT_CANCELED) return result;
     return equal(read_attribute(session, copy_id, "status").get(), "done spooling") ? print() : result;
 }
 
