@@ -359,6 +359,27 @@ TEST_F(JobEventsTest, AListOutlastsItsConnectionOrHasNoEnd) {
     clock_set_speed(1);
 }
 
+TEST_F(JobEventsTest, NewsOfALostLinkIsOlderThanTheListBehindIt) {
+    const std::string job = jobs.add({{"notes1", "1"}});
+    LastingConnection connection(server);
+    Session own(connection, JOBM_openSession, JOBM_closeSession);
+    server.answer("JOBM_getNumJobs", {.silent = true, .times = 1}); // the list takes its time
+    JobFollower follower(own, true);
+    ASSERT_TRUE(server.wait_for_calls("JOBM_getNumJobs"));
+    const std::string gone = jobs.add();
+    jobs.change(job, {{"notes1", "2"}});
+    EXPECT_EQ(JOBM_setJobAttribute(own, job.c_str(), "notes2", "", nullptr), TANVORO_RESULT_OK); // it has arrived
+    server.welcome({.refusal = -16}, 1); // the next link takes a moment
+    cut_noticeably(server, connection);
+    jobs.perform(TANVORO_JOBACTION_DELETE, gone);
+    jobs.change(job, {{"notes1", "3"}});
+    EXPECT_TRUE(follower.wait([&] { return follower.listed; }));
+    const std::string last = jobs.add();
+    EXPECT_TRUE(follower.wait([&] { return follower.queue.contains(last); }));
+    const std::lock_guard lock(follower.mutex);
+    EXPECT_EQ(follower.queue, queue_of(jobs));
+}
+
 TEST_F(JobEventsTest, OnlyACancelEndsASubscription) {
     clock_set_speed(20);
     jobs.add();

@@ -113,7 +113,8 @@ private:
     TanvoroSessionHandle *session_;
 };
 
-/// The jobs that there are when a subscription begins.
+/// The jobs that there are when a subscription begins. Those that are read again, on another connection, may have
+/// changed.
 class JobList {
 public:
     JobList(const Callback &program, TanvoroServerHandle *server) noexcept : program_(program), server_(server) {}
@@ -130,11 +131,15 @@ public:
         return TANVORO_RESULT_OK;
     }
 
+    /// The connection on which the list was read. News that came on an earlier one is older.
+    int32_t uid() const noexcept { return uid_; }
+
 private:
     static constexpr int32_t page_size = 16;
 
     TanvoroResult read() {
         const FirstConnection connection(server_);
+        uid_ = connection.uid();
         JobSession session(server_);
         TanvoroResult result = session ? read_pages(session.get()) : session.result();
         // Nobody knows whether the lock has outlasted the connection: jobs may have moved to pages that were read.
@@ -167,9 +172,12 @@ private:
             JOBM_getJobListWithAttributes(session, skip, page_size, places.data(), &jobs.records, &count, nullptr);
         if (result != TANVORO_RESULT_OK) return result;
         if (!jobs.records) count = 0;
-        for (int32_t i = 0; i < count; i++)
-            if (delivered_.insert_or_assign(places[i], readings_).second)
-                deliver(TANVORO_JOBEVENTTYPE_INITIAL, places[i], jobs.records[i]);
+        for (int32_t i = 0; i < count; i++) {
+            const auto [job, is_new] = delivered_.try_emplace(places[i], readings_);
+            if (!is_new && std::exchange(job->second, readings_) == readings_) continue; // named twice
+            deliver(is_new ? TANVORO_JOBEVENTTYPE_INITIAL : TANVORO_JOBEVENTTYPE_CHANGED, places[i],
+                    jobs.records[i]);
+        }
         return result;
     }
 
@@ -197,6 +205,7 @@ private:
 
     const Callback &program_;
     TanvoroServerHandle *server_;
+    int32_t uid_ = 0;
     int32_t readings_ = 0;
     // The jobs, and the last reading that has found them. A list that begins anew goes on with the others.
     std::unordered_map<std::string, int32_t> delivered_;
@@ -250,8 +259,12 @@ public:
         subscription.ask_for({message_new_job, change_, message_page_printed, message_rip_progress,
                               message_raster_progress, message_redirect_start, message_redirect_end,
                               message_page_committed, message_document_page});
-        const TanvoroResult listed =
-            with_list ? JobList(program_, session_->server_handle).deliver() : TANVORO_RESULT_OK;
+        TanvoroResult listed = TANVORO_RESULT_OK;
+        if (with_list) {
+            JobList list(program_, session_->server_handle);
+            listed = list.deliver();
+            list_uid_ = list.uid();
+        }
         gate.reset();
         if (listed != TANVORO_RESULT_OK) return listed;
         subscription.report_ready();
@@ -279,6 +292,7 @@ private:
         EventRecord<TanvoroJobEvent> event(events);
         if (!is_wanted(message) || !read_job_message(message, *event.get())) return;
         gate_.wait();
+        if (message.uid < list_uid_) return; // the list knows better
         if (!passes(*event.get(), selection_) || !events.count_event()) return;
         if (message.code != change_ || !replace_job(program_, *event.get())) program_(event.get());
     }
@@ -305,6 +319,7 @@ private:
     TanvoroAttributes *selection_ = nullptr;
     int32_t change_ = message_change;
     std::latch gate_{1};
+    int32_t list_uid_ = 0; // JobList::uid(), once the gate is open
 };
 
 /// Whether the server can send changes combined.
