@@ -178,7 +178,7 @@ void Link::fail() noexcept {
     }
     {
         std::lock_guard lock(out_mutex_);
-        out_free_.notify_all();
+        wake_writers();
     }
     ended();
 }
@@ -289,7 +289,7 @@ void Link::interrupt(std::unique_lock<std::mutex> &lock, Seat &seat) noexcept {
     seat.interrupt_.raise();
     finish(lock, seat);
     std::lock_guard out_lock(out_mutex_);
-    out_free_.notify_all();
+    wake_writers();
 }
 
 /// Reads, with the read role, until the seat is done, the link is lost or the moment has come.
@@ -446,22 +446,46 @@ void Link::ready(bool writable) {
 
 // ---- Writing
 
+/// Waits for the write role, behind those who have come before: who gets it by chance may run into his time limit
+/// while others send one frame after another. False when it has not come in time, or the seat is done.
+bool Link::wait_for_turn(std::unique_lock<std::mutex> &lock, const Sending &how) {
+    Turn own, **place = &next_turn_;
+    while (*place) place = &(*place)->behind;
+    *place = &own;
+    const auto has_come = [&] { return !writing_ && next_turn_ == &own; };
+    wait_until(own.signal, lock, how.end, [&] { return has_come() || lost_ || (how.seat && how.seat->done); });
+    const bool goes_on = has_come() || lost_;
+    for (place = &next_turn_; *place != &own;) place = &(*place)->behind;
+    *place = own.behind;
+    return goes_on;
+}
+
+void Link::pass_turn() noexcept {
+    if (next_turn_) next_turn_->signal.notify_one();
+}
+
+void Link::wake_writers() noexcept {
+    out_free_.notify_all();
+    for (Turn *turn = next_turn_; turn; turn = turn->behind) turn->signal.notify_one();
+}
+
 Link::Sent Link::send(std::span<const uint8_t> head, const Body &body, const Sending &how) {
     // Behind what is left of other frames.
     std::array<std::span<const uint8_t>, 5> pieces{{{}, head, body.parts[0], body.parts[1], body.parts[2]}};
     const Stream::Pieces frame = Stream::Pieces(pieces).subspan(1);
     std::unique_lock lock(out_mutex_);
-    if (writing_ && how.end != at_once && queued_.size() + head.size() + body.size() > queue_max) {
-        wait_until(out_free_, lock, how.end, [&] { return !writing_ || lost_ || (how.seat && how.seat->done); });
-        if (writing_ && !lost_) return Sent::No;
-    }
+    const bool large = queued_.size() + head.size() + body.size() > queue_max;
+    if (large && (writing_ || next_turn_) && how.end != at_once && !wait_for_turn(lock, how)) return Sent::No;
     if (lost_) return Sent::Lost;
     if (how.waits_for_nobody && (stuck_ || queued_.size() > queue_max || body.size() > unattended_max))
         return Sent::No;
     std::shared_ptr<TlsSession> session; // that the frame is sealed in
     if ((how.sealed || seal_everything_) && !out_->encrypted()) {
         if (seal_ && seal_->ready()) session = seal_;
-        if (!session && how.sealed) return Sent::Unsealed;
+        if (!session && how.sealed) {
+            pass_turn();
+            return Sent::Unsealed;
+        }
     }
     if (writing_ || how.later) {
         const bool somebody_sends = writing_;
@@ -638,6 +662,7 @@ void Link::write_queue(std::unique_lock<std::mutex> &lock) {
     }
     writing_ = false;
     out_free_.notify_all();
+    pass_turn();
     const bool changed = stuck_.exchange(stuck) != stuck; // before the next one writes
     lock.unlock();
     if (changed || stuck) watch();

@@ -185,6 +185,9 @@ private:
     bool write(Stream::Pieces pieces, const Sending &how) {
         return write(pieces, how.end, how.seat, how.seat ? how.seat->silence : Milliseconds(0));
     }
+    bool wait_for_turn(std::unique_lock<std::mutex> &lock, const Sending &how);
+    void pass_turn() noexcept;
+    void wake_writers() noexcept;
     bool write_sending(const Sending &how);
     bool write_sealed(TlsSession &session, Stream::Pieces frame, const Sending &how);
     bool queue(Stream::Pieces frame, const std::shared_ptr<TlsSession> &session) noexcept;
@@ -215,8 +218,15 @@ private:
     Moment probed_ = never;     // when it was asked for one since then
     uint64_t taken_ = 0;        // Stream::taken() at that moment
 
+    /// A thread that waits for the write role with a large frame.
+    struct Turn {
+        std::condition_variable signal;
+        Turn *behind = nullptr;
+    };
+
     std::mutex out_mutex_;
     std::condition_variable out_free_;
+    Turn *next_turn_ = nullptr;                 // who gets the write role next; the others stand behind
     bool writing_ = false;                      // somebody has the write role
     Buffer queued_;                             // frames that the one with the write role sends too
     std::shared_ptr<TlsSession> queue_session_; // that they are to be sealed in; mostly none

@@ -437,6 +437,31 @@ TEST(Transport, LimitsTheTimeOfACallWhileItsRequestLeaves) {
     give_up(client, road);
 }
 
+TEST(Transport, LargeRequestsTakeTurns) {
+    constexpr int callers = 20, rounds = 20;
+    std::map<std::string, int> last;
+    int number = 0, most = 0; // requests from one of a caller's to his next
+    TestServer server([&](ServerEnd &end, Request &request) {
+        std::this_thread::sleep_for(1ms); // so that they wait for each other
+        int &before = last[request.procedure];
+        if (++number > callers && before > 0) most = std::max(most, number - before);
+        before = number;
+        end.reply(request.id, 0, {});
+    });
+    Client client(server.port());
+    const std::string bytes(1024 * 1024, 'x');
+    std::vector<std::thread> threads;
+    for (int i = 0; i < callers; i++)
+        threads.emplace_back([&, name = std::to_string(i)] {
+            Buffer reply;
+            for (int round = 0; round < rounds; round++)
+                EXPECT_EQ(trpc_call(client.handle.uid, {.name = name.c_str(), .request = bytes_of(bytes)}, reply),
+                          0);
+        });
+    for (std::thread &thread : threads) thread.join();
+    EXPECT_LE(most, 3 * callers);
+}
+
 TEST(Transport, ASlowRoadIsNoBrokenLink) {
     TestServer server([](ServerEnd &end, Request &request) { end.reply(request.id, 0, {}); });
     sockaddr_in from{}, to{};
