@@ -54,7 +54,7 @@ public:
     }
 
 private:
-    static constexpr size_t most = 256;
+    static constexpr size_t most = 1 << 16;
     std::vector<UnconfirmedData> &list() const noexcept { return extension_->dl_unconfirmed; }
 
     const TanvoroServerHandle *server_;
