@@ -308,8 +308,8 @@ LocalFile create_file(const char *name, bool utf8) {
 
 namespace {
 
-/// The path of the file that a name leads to, when another one can take its place: a plain one that the user may
-/// write, or none yet. Empty for anything else.
+/// The path of the file that a name leads to, when another one can take its place: a plain one with content that
+/// the user may write, or none yet. Empty for anything else.
 std::string replaceable_path(const char *name) {
     const std::string path = local_path(name);
     if (path.starts_with("/dev/") || path.starts_with("/proc/")) return ""; // the program may have it open
@@ -317,6 +317,7 @@ std::string replaceable_path(const char *name) {
     const bool is_link = lstat(path.c_str(), &status) == 0 && S_ISLNK(status.st_mode);
     if (stat(path.c_str(), &status) != 0) return is_link ? "" : path;
     if (!S_ISREG(status.st_mode) || faccessat(AT_FDCWD, path.c_str(), W_OK, AT_EACCESS) != 0) return "";
+    if (status.st_size == 0) return ""; // nothing can be lost, and the program may have made it and hold it open
     std::error_code error;
     return is_link ? std::filesystem::canonical(path, error).string() : path;
 }
@@ -351,9 +352,9 @@ FileSuccessor::FileSuccessor(const char *name) : name_(name) {
     // A folder may take no new file, and a name no more characters. But where there is no room, the earlier file
     // stays.
     if (!file && errno != ENOSPC && errno != EDQUOT) return;
-    name_ = (place == local_path(name) ? name : place) + ending;
     place_ = std::filesystem::absolute(place); // the program may go to another folder meanwhile
     path_ = place_ + ending;
+    name_ = place_ == local_path(name) ? name + ending : path_;
 }
 
 FileSuccessor::~FileSuccessor() {

@@ -59,7 +59,7 @@ TANVORO_CORE_API bool valid_file_name(const char *name, bool utf8) noexcept;
 ///     return fetch(server_name, file.name()) && file.take_over() == 0; // else the earlier one stays
 ///
 /// Until then it lies beside that one, under a name that nobody else uses. What has only its one name, such as a
-/// pipe or a device, is written where it is.
+/// pipe or a device, is written where it is, and so is an empty file.
 class TANVORO_CORE_API FileSuccessor {
 public:
     explicit FileSuccessor(const char *name);

@@ -231,12 +231,23 @@ TEST_F(FilesTest, WhatHasOneNameIsWrittenUnderIt) {
     const LocalFile open_file = create_file("c:\\open");
     for (const std::string &name :
          {"/dev/fd/" + std::to_string(open_file.descriptor()), std::string("/dev/null"), std::string("c:\\pipe"),
-          std::string("c:\\link"), std::string("c:\\no folder\\file"), long_name}) {
+          std::string("c:\\open"), std::string("c:\\link"), std::string("c:\\no folder\\file"), long_name}) {
         FileSuccessor file(name.c_str());
         EXPECT_EQ(file.name(), name);
         EXPECT_EQ(file.take_over(), 0);
     }
     EXPECT_TRUE(fs::is_fifo(root / "pipe"));
+}
+
+TEST_F(FilesTest, TheProgramGoesToAnotherFolderMeanwhile) {
+    const fs::path before = fs::current_path();
+    write("c:\\backup", "former");
+    fs::current_path(root);
+    FileSuccessor file("backup");
+    fs::current_path(before);
+    write(file.name(), "new");
+    EXPECT_EQ(file.take_over(), 0);
+    EXPECT_EQ(read("c:\\backup"), "new");
 }
 
 /// As containers have them: it cannot go, whatever takes its place.
