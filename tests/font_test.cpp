@@ -129,6 +129,12 @@ TEST_F(FontTest, AFontThatAnInterpreterReadsTravelsUnchanged) {
     EXPECT_EQ(last_job(), type3_font + "% newer\n");
     EXPECT_TRUE(files.content("/not-scsi0/adobe/fonts/Squares").text() == type3_font);
 
+    const std::string cid_keyed = "%!PS-Adobe-3.0 Resource-CIDFont\n"
+                                  "/CIDInit /ProcSet findresource begin 20 dict begin /CIDFontName /Bullet def\n"
+                                  "(Binary) 3000 StartData " +
+                                  pattern(3000) + "\n%%EndData\n%%EOF\n";
+    EXPECT_EQ(send(cid_keyed), TANVORO_RESULT_OK);
+
     const std::string pcl = "\x1b)s64W" + pattern(300000);
     for (const TanvoroFontFormatType format :
          {TANVORO_FONT_FORMAT_PCL_DISK, TANVORO_FONT_FORMAT_PCL_SOFT, TANVORO_FONT_FORMAT_PCL_INTERNAL}) {

@@ -241,13 +241,15 @@ bool encryption_ends(const LocalFile &file, int64_t begin, bool &failed) {
     return false;
 }
 
-/// A font that is not encrypted names the operator that defines it behind all that belongs to it.
+/// A font that is not encrypted names the operator that defines it behind all that belongs to it, or, when it is
+/// CID-keyed, the one that its binary data follows.
 bool defines_something(const LocalFile &file, bool &failed) {
     FileBytes bytes(file);
-    WordSearch font("definefont"), resource("defineresource");
+    WordSearch operators[] = {WordSearch("definefont"), WordSearch("defineresource"), WordSearch("StartData")};
     for (int byte; (byte = bytes.next()) >= 0;) {
-        const bool found = font.ends_with(static_cast<char>(byte));
-        if (resource.ends_with(static_cast<char>(byte)) || found) return true;
+        bool found = false;
+        for (WordSearch &word : operators) found |= word.ends_with(static_cast<char>(byte));
+        if (found) return true;
     }
     failed = bytes.failed();
     return false;
