@@ -355,12 +355,15 @@ TEST_F(FontTest, TheFontServiceInstallsFiles) {
 
 TEST_F(FontTest, ABackupSaysThatItIsCanceled) {
     server.answer("FONT_backup", {.silent = true});
-    testing::internal::CaptureStderr();
-    Ticket ticket;
-    EXPECT_EQ(FONT_backup(session, 1, local.path().c_str(), ticket), TANVORO_RESULT_OK);
-    EXPECT_TRUE(server.wait_for_calls("FONT_backup"));
-    EXPECT_EQ(ticket.cancel(), TANVORO_RESULT_CANCELED);
-    EXPECT_EQ(testing::internal::GetCapturedStderr(), "cancel nbticket\n");
+    for (const int backups : {1, 2}) {
+        testing::internal::CaptureStderr();
+        Ticket ticket;
+        EXPECT_EQ(FONT_backup(session, 1, local.path().c_str(), ticket), TANVORO_RESULT_OK);
+        EXPECT_TRUE(server.wait_for_calls("FONT_backup", backups));
+        EXPECT_EQ(ticket.cancel(), TANVORO_RESULT_CANCELED);
+        EXPECT_EQ(testing::internal::GetCapturedStderr(), "cancel nbticket\n");
+        EXPECT_EQ(INIT_useDedicatedThread(connection, nullptr), TANVORO_RESULT_OK); // for the second one
+    }
 }
 
 TEST_F(FontTest, NobodyHasToReadWhatARestoreSays) {

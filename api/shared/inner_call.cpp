@@ -4,7 +4,6 @@
 #include "call/function.h"
 #include "platform/ticket.h"
 #include "platform/trace.h"
-#include <tanvoro/nb.h>
 
 #include <algorithm>
 #include <atomic>
@@ -60,7 +59,7 @@ private:
         auto &self = *static_cast<InnerCall *>(state);
         if (self.canceled_.exchange(true)) return;
         tanvoro_trace("cancel nbticket\n");
-        NB_cancel(&self.ticket_);
+        nb_cancel(&self.ticket_); // NB_cancel() refuses that on a connection with a dedicated thread
     }
 
     static void pass_on(char *state) {
