@@ -1,5 +1,6 @@
 #include "platform/tls.h"
 
+#include "platform/clock.h"
 #include "platform/thread.h"
 
 #include <algorithm>
@@ -74,20 +75,25 @@ void certify_itself(SSL_CTX *context) {
 // ---- Contexts
 
 TlsContext checking_client() {
-    // A trust store is large, so connections share it for as long as the environment names the same one.
+    // A trust store is large, so connections share it, as long as the environment names the same one. But it
+    // changes while programs run.
+    constexpr std::chrono::seconds fresh{10};
     struct Former {
         std::mutex mutex;
         std::string where;
+        Moment read;
         TlsContext context;
     };
     Former &former = process_wide<Former>();
     std::string where = environment("SSL_CERT_FILE") + '\n' + environment("SSL_CERT_DIR");
     std::lock_guard lock(former.mutex);
-    if (former.context && former.where == where) return former.context;
+    const Moment now = clock_now();
+    if (former.context && former.where == where && now < former.read + fresh) return former.context;
     TlsContext context = make_context(TLS_client_method());
     if (!SSL_CTX_set_default_verify_paths(context.get())) refuse("trust store");
     SSL_CTX_set_verify(context.get(), SSL_VERIFY_PEER, nullptr);
     former.where = std::move(where);
+    former.read = now;
     return former.context = std::move(context);
 }
 

@@ -50,6 +50,30 @@ TEST_F(ConnectionTest, ATlsServerMustProveWhoItIs) {
     unsetenv("SSL_CERT_FILE");
 }
 
+TEST_F(ConnectionTest, CertificatesAreRenewedWhileAProgramRuns) {
+    Authority former, renewed;
+    const LocalFolder folder;
+    const std::string trusted = folder.file(contents(former.file()));
+    setenv("SSL_CERT_FILE", trusted.c_str(), 1);
+    ListenOptions old_certificate = former.server("127.0.0.1"), new_certificate = renewed.server("127.0.0.1");
+    auto tls = std::make_unique<Server>(old_certificate);
+    old_certificate.port = new_certificate.port = tls->port();
+    TanvoroServerHandle *made = nullptr;
+    Ticket connect;
+    ASSERT_EQ(INIT_connect("127.0.0.1", nullptr, nullptr, nullptr, nullptr, "trpc/ssl", tls->port(), -1, 10, -1, 1,
+                           &made, connect),
+              TANVORO_RESULT_OK);
+    ASSERT_TRUE(connect.counted(1));
+    tls.reset();
+    tls = std::make_unique<Server>(new_certificate);
+    EXPECT_TRUE(eventually([&] { return traced("its certificate is not trusted"); }));
+    store(trusted, contents(renewed.file()));
+    clock_advance(10s);
+    EXPECT_TRUE(connect.counted(2));
+    EXPECT_EQ(INIT_disconnect(made, nullptr), TANVORO_RESULT_OK);
+    unsetenv("SSL_CERT_FILE");
+}
+
 TEST_F(ConnectionTest, TlsThatIsOptionalGivesWayToAServerWithoutIt) {
     const std::string address = own_address();
     server.listen({.address = address, .port = 8021});

@@ -43,24 +43,25 @@ Milliseconds pause_after(int32_t attempts) noexcept {
     return Milliseconds(attempts < 4 ? 256 : attempts < 10 ? 512 : attempts < 33 ? 1000 : 2000);
 }
 
-/// Whether another attempt would end in the same way.
-bool is_final(TanvoroResult result) noexcept {
+/// Whether another attempt would end in the same way. A certificate that was good before may soon be so again: it
+/// is being renewed, or a clock is wrong.
+bool is_final(TanvoroResult result, bool renews) noexcept {
     switch (result) {
     case TANVORO_RESULT_OK:
     case TANVORO_RESULT_ACCESS_DENIED:
-    case TANVORO_RESULT_ITEM_NOT_FOUND:
-    case TANVORO_RESULT_CERT_INVALID_CERTIFICATE: return true;
+    case TANVORO_RESULT_ITEM_NOT_FOUND: return true;
+    case TANVORO_RESULT_CERT_INVALID_CERTIFICATE: return !renews;
     default: return false;
     }
 }
 
-/// Makes attempts until one connects or the next would be in vain.
+/// Makes attempts until one connects or the next would be in vain. `renews`: the connection was there before.
 TanvoroResult try_to_connect(const ConnectRequest &request, int32_t max_tries, TanvoroServerHandle &handle,
-                             TanvoroNBTicket *ticket) {
+                             TanvoroNBTicket *ticket, bool renews = false) {
     for (int32_t tried = 1;; tried++) {
         Attempt attempt(request, handle, ticket);
         const TanvoroResult result = attempt.run();
-        const bool in_vain = is_final(result) || attempt.refuses_domain_user();
+        const bool in_vain = is_final(result, renews) || attempt.refuses_domain_user();
         if (in_vain || tried == max_tries || !pause(ticket, pause_after(tried))) return result;
     }
 }
@@ -77,9 +78,9 @@ TanvoroResult keep_connected(const ConnectRequest &request, int32_t max_tries, T
     const CancelHook canceled(
         ticket->ticket_id, [](void *signal) { osa_mutex_give(static_cast<osa_mutex *>(signal)); },
         extension.fbsignal);
-    for (;;) {
+    for (bool renews = false;; renews = true) {
         osa_mutex_trytake(extension.fbsignal); // what it was given for is over
-        const TanvoroResult result = try_to_connect(request, max_tries, handle, ticket);
+        const TanvoroResult result = try_to_connect(request, max_tries, handle, ticket, renews);
         if (nb_is_canceled(ticket)) {
             trace_debug("init_connect: auto_reconnect: we have been canceled...\n");
             return TANVORO_RESULT_CANCELED;
