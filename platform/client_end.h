@@ -33,7 +33,8 @@ public:
     void set_idle_timeout(int32_t seconds) noexcept;
 
     int32_t con_handle() const noexcept { return admission_.con_handle; }
-    bool asleep() const noexcept { return asleep_; }
+    /// A server that has gone in its sleep never tells that it wakes.
+    bool asleep() const noexcept { return asleep_ && !lost(); }
     /// Goes on over the local pipe of that name. false when that cannot be done, which changes nothing.
     bool move_to_pipe(const char *name);
 

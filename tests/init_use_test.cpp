@@ -325,7 +325,11 @@ TEST_F(ConnectionTest, AMonitorLetsASleepingServerSleep) {
     EXPECT_LE(calls("trpc_ping"), 1) << "the news may be slower than the first ping";
     server.sleep(false);
     EXPECT_TRUE(server.wait_for_calls("trpc_ping", 3));
-    EXPECT_EQ(monitor.cancel(), TANVORO_RESULT_CANCELED);
+    server.sleep(true);
+    std::this_thread::sleep_for(100ms);
+    server.welcome({.refusal = -16});
+    server.cut();
+    EXPECT_NE(monitor.result(), TANVORO_RESULT_OK) << "it was switched off in its sleep";
     EXPECT_EQ(disconnect(), TANVORO_RESULT_OK);
 }
 
