@@ -2,7 +2,6 @@
 
 #include "api/shared/text.h"
 #include "bodies/locl.h"
-#include "platform/handle.h"
 #include "platform/string_table.h"
 
 #include <string>
@@ -65,10 +64,16 @@ void StringCache::forget(const TanvoroSessionHandle *session) {
 }
 
 StringCache::EntryPointer StringCache::entry_of(const TanvoroSessionHandle *session) {
+    const auto entry = std::make_shared<Entry>(*session);
     const std::lock_guard lock(mutex_);
+    // A program opens new sessions after each break of the link, and cannot close the former ones.
+    std::erase_if(entries_, [&](const auto &item) {
+        const Entry &former = *item.second;
+        return former.session.server_handle == session->server_handle && former.uid != entry->uid;
+    });
     const auto found = entries_.find(session);
     if (found != entries_.end() && found->second->belongs_to(*session)) return found->second;
-    return entries_.insert_or_assign(session, std::make_shared<Entry>(*session)).first->second;
+    return entries_.insert_or_assign(session, entry).first->second;
 }
 
 } // namespace tanvoro

@@ -2,6 +2,7 @@
 #pragma once
 
 #include "api/shared/memory.h"
+#include "platform/handle.h"
 
 #include <map>
 #include <memory>
@@ -46,9 +47,11 @@ public:
 
 private:
     struct Entry {
-        explicit Entry(const TanvoroSessionHandle &session) noexcept : session(session) {}
+        explicit Entry(const TanvoroSessionHandle &session) noexcept
+            : session(session), uid(read_shared(session.server_handle->uid)) {}
 
         const TanvoroSessionHandle session; // what the record held
+        const int32_t uid;                  // of the connection on which it was asked for
         Table table;
 
         bool belongs_to(const TanvoroSessionHandle &other) const noexcept {
