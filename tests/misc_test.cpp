@@ -128,11 +128,13 @@ TEST(Attributes, CopiesShareNothing) {
 
 TEST(Conversions, Times) {
     setenv("TZ", "UTC0", 1);
-    tzset();
     const auto number = [](int64_t time) {
         return text_from([=](char **text) { tanvoro_intTimeToString(time, text); });
     };
     EXPECT_EQ(number(0), "Thu Jan 01 00:00:00 1970");
+    setenv("TZ", "AAA-1", 1);
+    EXPECT_EQ(number(0), "Thu Jan 01 01:00:00 1970");
+    setenv("TZ", "UTC0", 1);
     EXPECT_EQ(number(32535215999), "Wed Dec 31 23:59:59 3000");
     EXPECT_EQ(number(32535216000), "NULL");
     EXPECT_EQ(number(-1), "NULL");

@@ -24,6 +24,7 @@ std::string time_text(int64_t seconds) {
                                          "Jul", "Aug", "Sep", "Oct", "Nov", "Dec"};
     const time_t time = seconds;
     tm local;
+    tzset(); // the zone may have changed since the last time
     if (seconds < 0 || seconds > latest_time || !localtime_r(&time, &local)) return {};
     char text[64];
     std::snprintf(text, sizeof text, "%s %s %02d %02d:%02d:%02d %04d", days[local.tm_wday], months[local.tm_mon],
