@@ -69,6 +69,7 @@ bool read_frame(Stream &stream, FrameReader &frames, Frame &frame, Moment end, c
     for (;;) {
         FrameReader::Next next = frames.next(frame);
         if (next != FrameReader::Next::Incomplete) return next == FrameReader::Next::Frame;
+        if (frames.in_body()) return false; // no greeting is that long
         ssize_t count = stream.read(frames.room());
         if (count < 0) return false;
         frames.received(static_cast<size_t>(count));
