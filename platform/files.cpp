@@ -88,7 +88,7 @@ std::string &chosen_root() {
 }
 
 std::filesystem::path home_folder() {
-    if (const char *home = std::getenv("HOME"); home && *home) return home;
+    if (const char *home = secure_getenv("HOME"); home && *home) return home;
     passwd user, *found = nullptr; // getpwuid would write over what the program itself has asked for
     std::array<char, 4096> texts;
     getpwuid_r(getuid(), &user, texts.data(), texts.size(), &found);
@@ -96,7 +96,7 @@ std::filesystem::path home_folder() {
 }
 
 std::filesystem::path user_data_folder() {
-    if (const char *folder = std::getenv("XDG_DATA_HOME"); folder && *folder == '/') return folder;
+    if (const char *folder = secure_getenv("XDG_DATA_HOME"); folder && *folder == '/') return folder;
     return home_folder() / ".local/share";
 }
 
