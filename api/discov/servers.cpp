@@ -90,7 +90,9 @@ ServerRecord read_probe_reply(std::span<const uint8_t> bytes, const std::string 
     fields.number(); // reserved
     const std::optional<std::string> name = fields.text();
     const std::optional<uint32_t> devices = fields.number();
-    if (!name || !devices || !fields.has_texts(uint64_t{2} * *devices + std::size(information))) return nullptr;
+    constexpr uint32_t most_devices = 100; // more are a forgery, which takes far more memory than it brings
+    if (!name || !devices || *devices > most_devices || !fields.has_texts(2 * *devices + std::size(information)))
+        return nullptr;
 
     ServerRecord server = new_server(address, *name);
     server->num_devices = static_cast<int32_t>(*devices);
