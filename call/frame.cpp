@@ -178,18 +178,17 @@ Outcome work(const Function &function, const Slot *arguments, bool own_ticket, s
         if (single) return outcome;
         if (server && has_lost_own_session(function, outcome, uid, read_shared(server->uid)))
             outcome.value = slot(TANVORO_RESULT_CONNECTION_FAILED);
-        const auto end_canceled = [&] {
-            return canceled(function, arguments, {outcome.value, outcome.written || running.outputs_set()});
-        };
-        if (!own_ticket && nb_is_canceled(ticket)) return end_canceled();
+        // With what a body leaves in its outputs when it fails.
+        const auto end = [&] { return Outcome{outcome.value, outcome.written || running.outputs_set()}; };
+        if (!own_ticket && nb_is_canceled(ticket)) return canceled(function, arguments, end());
         // The limit counts whole seconds: an attempt right at it, a little late after its pauses, is not the last.
         const auto late = [&] {
             return limit > 0 && std::chrono::floor<std::chrono::seconds>(clock_now() - start).count() > limit;
         };
         if (outcome.value.i32 != TANVORO_RESULT_CONNECTION_FAILED || !repeats || late() || !running.may_repeat())
-            return outcome;
+            return end();
         // Canceled may also be a ticket that this one works for.
-        if (!pause(ticket, retry_pause)) return end_canceled();
+        if (!pause(ticket, retry_pause)) return canceled(function, arguments, end());
         // An answer can have that result, too. What has come with it goes before the counts that belong to it.
         if (outcome.written) clear_outputs(function.parameters, arguments, true);
         counts.restore();
