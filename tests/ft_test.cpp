@@ -681,6 +681,10 @@ struct Steps : RemoteFiles {
         caller = ticket;
         ASSERT_EQ(trpc_nb_spawn2(ticket, {upload, this}, "steps"), 0);
     }
+    /// The step passes its progress and its cancel on once the thread that has started it runs on.
+    static bool has_reached(Ticket &ticket, float percent) {
+        return eventually([&] { return ticket.percent() >= percent; });
+    }
     static int32_t upload(void *state) {
         auto &self = *static_cast<Steps *>(state);
         const TanvoroResult result =
@@ -702,6 +706,7 @@ TEST_F(Steps, ProgressIsAPartOfTheCallers) {
     Ticket ticket;
     start(ticket);
     ASSERT_TRUE(server.wait_for_calls("FT_write64", 5));
+    EXPECT_TRUE(has_reached(ticket, 70));
     EXPECT_FLOAT_EQ(ticket.percent(), 50 + 44 * 0.49f); // four of nine pieces
     server.release();
     EXPECT_EQ(ticket.result(), TANVORO_RESULT_OK);
@@ -709,14 +714,16 @@ TEST_F(Steps, ProgressIsAPartOfTheCallers) {
 }
 
 TEST_F(Steps, ACancelEndsTheStepToo) {
+    server.answer("FT_write64", {.delay = 0ms, .times = 1});
     server.answer("FT_write64", {.held = true, .times = 1});
     Ticket ticket;
     start(ticket);
-    ASSERT_TRUE(server.wait_for_calls("FT_write64"));
+    ASSERT_TRUE(server.wait_for_calls("FT_write64", 2));
+    EXPECT_TRUE(has_reached(ticket, 51));
     EXPECT_EQ(NB_cancel(ticket), TANVORO_RESULT_OK);
     server.release();
     EXPECT_EQ(ticket.result(), TANVORO_RESULT_CANCELED);
-    EXPECT_LE(pieces().size(), 2u);
+    EXPECT_LE(pieces().size(), 3u);
 }
 
 /// The call belongs to work that was canceled before the call began.
