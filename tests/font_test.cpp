@@ -47,6 +47,19 @@ const std::string type3_font = "%!PS-Adobe-3.0 Resource-Font\n"
                                "/BuildChar {pop pop 750 0 0 0 700 700 setcachedevice 0 0 700 700 rectfill} def\n"
                                "FontName currentdict end definefont pop\n";
 
+/// The usual form of large fonts, with one empty letter. Its data says where the letter is, and how wide.
+const std::string cid_font =
+    "%!PS-Adobe-3.0 Resource-CIDFont\n"
+    "/CIDInit /ProcSet findresource begin 20 dict begin\n"
+    "/CIDFontName /Blank def /CIDFontType 0 def /CIDCount 1 def /FontBBox [0 0 750 700] def\n"
+    "/CIDSystemInfo << /Registry (Adobe) /Ordering (Identity) /Supplement 0 >> def\n"
+    "/CIDMapOffset 0 def /FDBytes 0 def /GDBytes 1 def /FDArray [<< /FontName /Blank\n"
+    "/FontType 1 /PaintType 0 /FontMatrix [.001 0 0 .001 0 0] /Private << /lenIV -1\n"
+    "/MinFeature {16 16} /password 5839 /BlueValues [] /SubrCount 0 /SDBytes 0\n"
+    "/SubrMapOffset 0 >> >>] def\n";
+const std::string cid_data = "(Binary) 7 StartData \x02\x07\x8B\xF9\x82\x0D\x0E";
+const std::string hexadecimal_cid_data = "(Hex) 7 StartData 02078BF9820D0E>";
+
 class FontTest : public testing::Test {
 protected:
     TanvoroResult send(const std::string &font, TanvoroFontFormatType format = TANVORO_FONT_FORMAT_PS) {
@@ -129,11 +142,13 @@ TEST_F(FontTest, AFontThatAnInterpreterReadsTravelsUnchanged) {
     EXPECT_EQ(last_job(), type3_font + "% newer\n");
     EXPECT_TRUE(files.content("/not-scsi0/adobe/fonts/Squares").text() == type3_font);
 
-    const std::string cid_keyed = "%!PS-Adobe-3.0 Resource-CIDFont\n"
-                                  "/CIDInit /ProcSet findresource begin 20 dict begin /CIDFontName /Bullet def\n"
-                                  "(Binary) 3000 StartData " +
-                                  pattern(3000) + "\n%%EndData\n%%EOF\n";
-    EXPECT_EQ(send(cid_keyed), TANVORO_RESULT_OK);
+    for (const std::string &data : {cid_data, hexadecimal_cid_data}) {
+        EXPECT_EQ(send(cid_font + data + "\n%%EOF\n"), TANVORO_RESULT_OK);
+        store(local.path("job"), last_job());
+        store(local.path("ask"), "/Sent /Identity-H [/Blank /CIDFont findresource] composefont 1000 scalefont "
+                                 "setfont <0000> stringwidth pop round cvi = count =");
+        EXPECT_EQ(interpret("job ask"), "750\n0\n");
+    }
 
     const std::string pcl = "\x1b)s64W" + pattern(300000);
     for (const TanvoroFontFormatType format :
@@ -170,6 +185,8 @@ TEST_F(FontTest, ADamagedFontIsRefused) {
         {"text form, cut", font.substr(0, font.size() / 2)},
         {"text form, a wrong byte", changed(font, font.size() / 2)},
         {"Type 3, cut", type3_font.substr(0, type3_font.size() - 20)},
+        {"CID-keyed, cut", cid_font + cid_data.substr(0, cid_data.size() - 1)},
+        {"CID-keyed, cut digits", cid_font + hexadecimal_cid_data.substr(0, hexadecimal_cid_data.size() - 2)},
     };
     for (const auto &[what, bytes] : cases) EXPECT_EQ(send(bytes), TANVORO_RESULT_BAD_PARAM) << what;
     EXPECT_EQ(send(""), TANVORO_RESULT_FILE_NOT_FOUND);

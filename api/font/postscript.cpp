@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <array>
+#include <charconv>
 #include <cstring>
 #include <utility>
 
@@ -241,18 +242,38 @@ bool encryption_ends(const LocalFile &file, int64_t begin, bool &failed) {
     return false;
 }
 
-/// A font that is not encrypted names the operator that defines it behind all that belongs to it, or, when it is
-/// CID-keyed, the one that its binary data follows.
+/// A font that is not encrypted names the operator that defines it behind all that belongs to it.
 bool defines_something(const LocalFile &file, bool &failed) {
     FileBytes bytes(file);
-    WordSearch operators[] = {WordSearch("definefont"), WordSearch("defineresource"), WordSearch("StartData")};
+    WordSearch font("definefont"), resource("defineresource");
     for (int byte; (byte = bytes.next()) >= 0;) {
-        bool found = false;
-        for (WordSearch &word : operators) found |= word.ends_with(static_cast<char>(byte));
-        if (found) return true;
+        const bool found = font.ends_with(static_cast<char>(byte));
+        if (resource.ends_with(static_cast<char>(byte)) || found) return true;
     }
     failed = bytes.failed();
     return false;
+}
+
+std::string_view take_last_word(std::string_view &text) noexcept {
+    while (!text.empty() && is_space(text.back())) text.remove_suffix(1);
+    const size_t size =
+        static_cast<size_t>(std::ranges::find_if(text.rbegin(), text.rend(), is_space) - text.rbegin());
+    const std::string_view word = text.substr(text.size() - size);
+    text.remove_suffix(size);
+    return word;
+}
+
+/// The least size of a font file with binary data behind its text: "(Binary) 3000 StartData " and so many bytes, or
+/// "(Hex)" and twice as many digits. 0 for any other font.
+int64_t size_with_data(std::string_view text) noexcept {
+    const size_t place = text.find("StartData");
+    if (place == std::string_view::npos) return 0;
+    std::string_view front = text.substr(0, place);
+    const std::string_view number = take_last_word(front);
+    uint32_t bytes = 0;
+    std::from_chars(number.begin(), number.end(), bytes);
+    const int64_t letters = take_last_word(front) == "(Hex)" ? 2 : 1;
+    return static_cast<int64_t>(place + sizeof "StartData") + letters * bytes;
 }
 
 } // namespace
@@ -278,6 +299,8 @@ TanvoroResult read_font(const LocalFile &file, PostScriptFont &font) {
         const size_t encrypted = encryption_in(text);
         if (encrypted != std::string_view::npos)
             whole = encryption_ends(file, static_cast<int64_t>(encrypted), failed);
+        else if (const int64_t least = size_with_data(text))
+            whole = file.size() >= least;
         else if (!type.empty())
             whole = defines_something(file, failed);
         if (!type.empty() && first_word(type.substr(9)).starts_with('3')) {
