@@ -4,6 +4,7 @@
 #include "platform/system.h"
 #include "platform/thread.h"
 #include "platform/ticket.h"
+#include "platform/trace.h"
 
 #include <algorithm>
 #include <array>
@@ -308,18 +309,18 @@ LocalFile create_file(const char *name, bool utf8) {
 
 namespace {
 
-/// The path of the file that a name leads to, when another one can take its place: a plain one with content that
-/// the user may write, or none yet. Empty for anything else.
+/// The whole path of the file that a name leads to, when another one can take its place: a plain one that the user
+/// may write, or none yet. Empty for anything else.
 std::string replaceable_path(const char *name) {
     const std::string path = local_path(name);
     if (path.starts_with("/dev/") || path.starts_with("/proc/")) return ""; // the program may have it open
     struct stat status;
     const bool is_link = lstat(path.c_str(), &status) == 0 && S_ISLNK(status.st_mode);
-    if (stat(path.c_str(), &status) != 0) return is_link ? "" : path;
-    if (!S_ISREG(status.st_mode) || faccessat(AT_FDCWD, path.c_str(), W_OK, AT_EACCESS) != 0) return "";
-    if (status.st_size == 0) return ""; // nothing can be lost, and the program may have made it and hold it open
+    const bool exists = stat(path.c_str(), &status) == 0;
+    if (!exists && is_link) return "";
+    if (exists && (!S_ISREG(status.st_mode) || faccessat(AT_FDCWD, path.c_str(), W_OK, AT_EACCESS) != 0)) return "";
     std::error_code error;
-    return is_link ? std::filesystem::canonical(path, error).string() : path;
+    return is_link ? std::filesystem::canonical(path, error) : std::filesystem::absolute(path, error);
 }
 
 /// Creates a file that nobody has yet, for those who may use the one at `place`.
@@ -337,24 +338,40 @@ LocalFile create_successor(const std::string &path, const std::string &place) no
     return file;
 }
 
+/// Copies a stretch of a file to the same place in another one: 0, or -1 with errno set.
+int copy_stretch(const LocalFile &from, const LocalFile &to, int64_t begin, int64_t end) noexcept {
+    if (lseek(to.descriptor(), begin, SEEK_SET) < 0) return -1;
+    std::array<char, 65536> buffer;
+    while (begin < end) {
+        const auto most = std::min(buffer.size(), static_cast<size_t>(end - begin));
+        const int64_t got = from.read_at(buffer.data(), most, begin);
+        if (got == 0) return fail(EIO);
+        if (got < 0 || to.write(buffer.data(), static_cast<size_t>(got)) != 0) return -1;
+        begin += got;
+    }
+    return 0;
+}
+
 } // namespace
 
-FileSuccessor::FileSuccessor(const char *name) : name_(name) {
+FileSuccessor::FileSuccessor(const char *name) : name_(name), place_(replaceable_path(name)) {
     static std::atomic<uint32_t> last{0};
-    const std::string place = replaceable_path(name);
-    if (place.empty()) return;
-    std::string ending;
+    if (place_.empty()) return;
+    // The program may go to another folder meanwhile. But in a name "\" is a separator: a link to a file with one
+    // in its path has the successor beside itself.
+    const bool as_named = place_ == local_path(name) || place_.find('\\') != std::string::npos;
+    const std::string beside = as_named ? name : place_;
     LocalFile file;
     do {
-        ending = "." + std::to_string(getpid()) + "-" + std::to_string(++last) + ".part";
-        file = create_successor(place + ending, place);
+        name_ = beside + "." + std::to_string(getpid()) + "-" + std::to_string(++last) + ".part";
+        path_ = std::filesystem::absolute(local_path(name_.c_str()));
+        file = create_successor(path_, place_); // once it is there, nothing may fail
     } while (!file && errno == EEXIST);
     // A folder may take no new file, and a name no more characters. But where there is no room, the earlier file
     // stays.
-    if (!file && errno != ENOSPC && errno != EDQUOT) return;
-    place_ = std::filesystem::absolute(place); // the program may go to another folder meanwhile
-    path_ = place_ + ending;
-    name_ = place_ == local_path(name) ? name + ending : path_;
+    if (file || errno == ENOSPC || errno == EDQUOT) return;
+    path_.clear();
+    name_ = name;
 }
 
 FileSuccessor::~FileSuccessor() {
@@ -363,16 +380,37 @@ FileSuccessor::~FileSuccessor() {
 
 int FileSuccessor::take_over() noexcept {
     if (path_.empty()) return 0;
-    if (access(place_.c_str(), F_OK) == 0) { // which goes only when this one is on the disk
+    struct stat former;
+    const bool replaces = stat(place_.c_str(), &former) == 0;
+    if (replaces) { // which goes only when this one is on the disk
         const LocalFile file(open(path_.c_str(), O_RDONLY | O_CLOEXEC));
         if (!file || fsync(file.descriptor()) != 0) return -1;
     }
-    if (rename(path_.c_str(), place_.c_str()) != 0) {
-        // One that is mounted by itself, or somebody else's in a folder for everybody, cannot go.
-        return copy_local_file(path_.c_str(), place_.c_str());
-    }
+    const bool may_be_open = replaces && former.st_size == 0;
+    // One that is mounted by itself, or somebody else's in a folder for everybody, cannot go.
+    if (may_be_open || rename(path_.c_str(), place_.c_str()) != 0) return write_over();
     path_.clear();
     return 0;
+}
+
+/// Gives the earlier file the new content. What needs more room is written first, so that a full disk costs
+/// nothing.
+int FileSuccessor::write_over() noexcept {
+    const LocalFile source(open(path_.c_str(), O_RDONLY | O_CLOEXEC));
+    const LocalFile target(off_standard_streams(open(place_.c_str(), O_WRONLY | O_CLOEXEC)));
+    const int64_t size = source.size(), former = target.size();
+    if (size < 0 || former < 0) return -1;
+    if (copy_stretch(source, target, former, size) != 0 || fsync(target.descriptor()) != 0) {
+        const int error = errno;
+        [[maybe_unused]] const int as_before = ftruncate(target.descriptor(), former);
+        return fail(error);
+    }
+    if (copy_stretch(source, target, 0, std::min(former, size)) == 0 && ftruncate(target.descriptor(), size) == 0 &&
+        fsync(target.descriptor()) == 0)
+        return 0;
+    tanvoro_trace("%s is damaged; what it should hold is in %s\n", place_.c_str(), path_.c_str());
+    path_.clear(); // nothing else is whole
+    return -1;
 }
 
 std::optional<std::string> read_plain_file(const char *name, size_t most) {

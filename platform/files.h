@@ -59,7 +59,8 @@ TANVORO_CORE_API bool valid_file_name(const char *name, bool utf8) noexcept;
 ///     return fetch(server_name, file.name()) && file.take_over() == 0; // else the earlier one stays
 ///
 /// Until then it lies beside that one, under a name that nobody else uses. What has only its one name, such as a
-/// pipe or a device, is written where it is, and so is an empty file.
+/// pipe or a device, is written where it is. A file that cannot go, or that the program may have made and hold open
+/// because it is empty, gets the new content instead.
 class TANVORO_CORE_API FileSuccessor {
 public:
     explicit FileSuccessor(const char *name);
@@ -74,6 +75,8 @@ public:
     int take_over() noexcept;
 
 private:
+    int write_over() noexcept;
+
     std::string name_;
     std::string path_, place_; // its own path, and that of the earlier file; empty when it is written where it is
 };

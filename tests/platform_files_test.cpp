@@ -1,5 +1,6 @@
 // Local files by their names in the Windows form, and what the library asks of the machine.
 #include "kit.h"
+#include "own_new.h"
 #include "platform/files.h"
 #include "platform/system.h"
 
@@ -9,11 +10,20 @@
 #include <cstring>
 #include <filesystem>
 #include <fstream>
+#include <functional>
 #include <sched.h>
 #include <sys/mount.h>
 #include <sys/stat.h>
 #include <thread>
 #include <unistd.h>
+
+/// After so many blocks the program is refused one.
+static int blocks_left = INT32_MAX;
+
+static void *new_block(size_t size) noexcept {
+    const bool refused = blocks_left != INT32_MAX && blocks_left-- == 0;
+    return refused ? nullptr : std::malloc(size);
+}
 
 namespace tanvoro {
 namespace {
@@ -224,6 +234,20 @@ TEST_F(FilesTest, AFileTakesAnothersPlaceWhenItIsWhole) {
     EXPECT_EQ(entries(), 2);
 }
 
+TEST_F(FilesTest, NothingStaysBesideAFileForWantOfMemory) {
+    write("c:\\backup", "former");
+    for (int blocks = 0, refused = true; refused; blocks++) {
+        blocks_left = blocks;
+        try {
+            const FileSuccessor file("c:\\backup");
+        } catch (const std::bad_alloc &) {
+        }
+        refused = blocks_left < 0;
+        blocks_left = INT32_MAX;
+        EXPECT_EQ(std::distance(fs::directory_iterator(root), {}), 1) << blocks;
+    }
+}
+
 TEST_F(FilesTest, WhatHasOneNameIsWrittenUnderIt) {
     const std::string long_name = "c:\\" + std::string(255, 'n');
     ASSERT_EQ(mkfifo((root / "pipe").c_str(), 0600), 0);
@@ -231,7 +255,7 @@ TEST_F(FilesTest, WhatHasOneNameIsWrittenUnderIt) {
     const LocalFile open_file = create_file("c:\\open");
     for (const std::string &name :
          {"/dev/fd/" + std::to_string(open_file.descriptor()), std::string("/dev/null"), std::string("c:\\pipe"),
-          std::string("c:\\open"), std::string("c:\\link"), std::string("c:\\no folder\\file"), long_name}) {
+          std::string("c:\\link"), std::string("c:\\no folder\\file"), long_name}) {
         FileSuccessor file(name.c_str());
         EXPECT_EQ(file.name(), name);
         EXPECT_EQ(file.take_over(), 0);
@@ -250,22 +274,85 @@ TEST_F(FilesTest, TheProgramGoesToAnotherFolderMeanwhile) {
     EXPECT_EQ(read("c:\\backup"), "new");
 }
 
+/// The program may have made it to get the content, and hold it open.
+TEST_F(FilesTest, AnEmptyFileStaysTheSameOne) {
+    write("c:\\made", "");
+    const LocalFile held = open_for_reading("c:\\made");
+    write(FileSuccessor("c:\\made").name(), "half");
+    EXPECT_EQ(held.size(), 0);
+    FileSuccessor file("c:\\made");
+    write(file.name(), "new");
+    EXPECT_EQ(file.take_over(), 0);
+    EXPECT_EQ(held.size(), 3);
+    EXPECT_EQ(read("c:\\made"), "new");
+}
+
+/// Only in a name it is a separator.
+TEST_F(FilesTest, ALinkLeadsToAPathWithABackslash) {
+    fs::create_directory(root / "a\\b");
+    for (const char *target : {"a\\b/backup", "back\\up"}) {
+        std::ofstream(root / target) << "former";
+        fs::remove(root / "link");
+        fs::create_symlink(target, root / "link");
+        FileSuccessor file("c:\\link");
+        write(file.name(), "new");
+        EXPECT_EQ(read("c:\\link"), "former");
+        EXPECT_EQ(file.take_over(), 0);
+        EXPECT_EQ(contents(root / target), "new");
+    }
+    EXPECT_EQ(std::distance(fs::directory_iterator(root), {}), 3);
+}
+
+/// Runs what changes the mounted disks where only its own thread sees that. False when the system refuses it.
+bool with_own_mounts(const std::function<bool()> &work) {
+    bool done = false;
+    std::thread([&] {
+        done = ::unshare(CLONE_NEWNS) == 0 && ::mount("", "/", "", MS_REC | MS_PRIVATE, nullptr) == 0 && work();
+    }).join();
+    return done;
+}
+
+bool mount_over(const fs::path &file, const fs::path &place) {
+    return ::mount(file.c_str(), place.c_str(), "", MS_BIND, nullptr) == 0;
+}
+
 /// As containers have them: it cannot go, whatever takes its place.
 TEST_F(FilesTest, AFileThatIsMountedGetsTheNewContent) {
     write("c:\\outside", "former");
     write("c:\\backup", "");
-    bool mounted = false;
-    std::thread([&] {
-        mounted = ::unshare(CLONE_NEWNS) == 0 && ::mount("", "/", "", MS_REC | MS_PRIVATE, nullptr) == 0 &&
-                  ::mount((root / "outside").c_str(), (root / "backup").c_str(), "", MS_BIND, nullptr) == 0;
-        if (!mounted) return;
-        FileSuccessor file("c:\\backup");
-        write(file.name(), "new");
-        EXPECT_EQ(file.take_over(), 0) << std::strerror(errno);
-    }).join();
+    const bool mounted = with_own_mounts([&] {
+        if (!mount_over(root / "outside", root / "backup")) return false;
+        for (const char *content : {"longer than the former", "new"}) {
+            FileSuccessor file("c:\\backup");
+            write(file.name(), content);
+            EXPECT_EQ(file.take_over(), 0) << std::strerror(errno);
+            EXPECT_EQ(read("c:\\backup"), content);
+        }
+        return true;
+    });
     if (!mounted) GTEST_SKIP() << "needs root";
     EXPECT_EQ(read("c:\\outside"), "new");
     EXPECT_EQ(std::distance(fs::directory_iterator(root), {}), 2);
+}
+
+TEST_F(FilesTest, AFullDiskLeavesTheFormerFileThatIsMounted) {
+    fs::create_directory(root / "disk");
+    const bool mounted = with_own_mounts([&] {
+        const fs::path backup = root / "disk/backup";
+        if (::mount("", (root / "disk").c_str(), "tmpfs", 0, "size=256k") != 0) return false;
+        write("c:\\disk\\backup", "former");
+        if (!mount_over(backup, backup)) return false;
+        {
+            FileSuccessor file("c:\\disk\\backup");
+            write(file.name(), std::string(150000, 'x')); // there is room for one of them
+            EXPECT_EQ(file.take_over(), -1);
+            EXPECT_EQ(errno, ENOSPC);
+        }
+        EXPECT_EQ(read("c:\\disk\\backup"), "former");
+        EXPECT_EQ(std::distance(fs::directory_iterator(root / "disk"), {}), 1);
+        return true;
+    });
+    if (!mounted) GTEST_SKIP() << "needs root";
 }
 
 TEST(Names, FromAServer) {
