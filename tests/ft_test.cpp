@@ -797,6 +797,18 @@ TEST_F(LongerCalls, LeaveNothingOnTheServerHoweverTheyEnd) {
     }
 }
 
+TEST_F(LongerCalls, AskForNothingOnASessionThatTheServerRefuses) {
+    server.answer("FT_openSession", {.result = TANVORO_RESULT_ACCESS_DENIED});
+    server.forget();
+    {
+        ServerFiles on_server(connection);
+        on_server.remove_at_end("/harddisk0/made");
+        EXPECT_EQ(on_server.fetch("/harddisk0/made", local.path("made").c_str(), nullptr, {}),
+                  TANVORO_RESULT_ACCESS_DENIED);
+    }
+    EXPECT_EQ(server.received().size(), 1u);
+}
+
 TEST_F(LongerCalls, CloseTheirSessionWhenTheConnectionIsBack) {
     LastingConnection lasting(server);
     FileSession session(lasting);

@@ -36,19 +36,19 @@ void ServerFiles::keep() noexcept {
 /// Removes something of this object's own with FT_delete or FT_rmrfdir. Nobody else has anything of that name, so
 /// what is not there any more is removed.
 template <class Remove>
-TanvoroResult ServerFiles::remove(Remove function, const std::string &name) {
+TanvoroResult ServerFiles::remove(Remove function, const char *name) {
+    if (!session_) return session_.result();
     TanvoroServerHandle *server = session_.get()->server_handle;
-    TanvoroResult result = call_surely(server, [&] { return function(session_.get(), name.c_str(), nullptr); });
+    TanvoroResult result = call_surely(server, [&] { return function(session_.get(), name, nullptr); });
     if (result == TANVORO_RESULT_INVALID_HANDLE) { // a server that has restarted forgets its sessions
         FileSession session(server);
-        if (session) result = function(session.get(), name.c_str(), nullptr);
+        if (session) result = function(session.get(), name, nullptr);
     }
     return result == TANVORO_RESULT_FILE_NOT_FOUND ? TANVORO_RESULT_OK : result;
 }
 
 TanvoroResult ServerFiles::remove(const std::string &name) {
-    if (!session_) return session_.result();
-    const TanvoroResult result = remove(FT_delete, name);
+    const TanvoroResult result = remove(FT_delete, name.c_str());
     if (result == TANVORO_RESULT_OK) std::erase(temporary_, name);
     return result;
 }
@@ -77,8 +77,8 @@ TanvoroResult ServerFiles::finish() noexcept {
     const auto note = [&](TanvoroResult result) {
         if (first == TANVORO_RESULT_OK) first = result;
     };
-    for (const std::string &name : std::exchange(temporary_, {})) note(remove(FT_delete, name));
-    for (const std::string &name : std::exchange(temporary_folders_, {})) note(remove(FT_rmrfdir, name));
+    for (const std::string &name : std::exchange(temporary_, {})) note(remove(FT_delete, name.c_str()));
+    for (const std::string &name : std::exchange(temporary_folders_, {})) note(remove(FT_rmrfdir, name.c_str()));
     if (made_folder_.value) note(remove(FT_rmrfdir, made_folder_.value));
     tanvoro_core_free(made_folder_.release());
     note(session_.close());

@@ -56,7 +56,7 @@ public:
 
 private:
     template <class Remove>
-    TanvoroResult remove(Remove function, const std::string &name);
+    TanvoroResult remove(Remove function, const char *name);
 
     FileSession session_;
     Returned<char> made_folder_; // as the server named it
