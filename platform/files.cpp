@@ -430,21 +430,69 @@ bool valid_file_name(const char *name, bool utf8) noexcept {
 
 // ---- Folders and entries
 
-bool list_folder(const char *name, std::vector<LocalEntry> &entries) {
-    const std::unique_ptr<DIR, int (*)(DIR *)> folder(opendir(local_path(name).c_str()), closedir);
-    if (!folder) return false;
-    for (errno = 0; const dirent *found = readdir(folder.get()); errno = 0) {
-        if (std::strcmp(found->d_name, ".") == 0 || std::strcmp(found->d_name, "..") == 0) continue;
+namespace {
+
+using Folder = std::unique_ptr<DIR, int (*)(DIR *)>;
+
+constexpr int folder_itself = O_RDONLY | O_DIRECTORY | O_NOFOLLOW | O_CLOEXEC; // and no link to one
+
+/// NULL with errno set when that fails.
+Folder open_folder(int parent, const char *name) noexcept {
+    LocalFile opened(openat(parent, name, folder_itself));
+    DIR *folder = opened ? fdopendir(opened.descriptor()) : nullptr;
+    if (folder) opened.release();
+    return {folder, closedir};
+}
+
+/// The next entry, without "." and ".."; NULL at the end, and with errno set when the folder cannot be read.
+const char *next_entry(DIR *folder) noexcept {
+    errno = 0;
+    while (const dirent *found = readdir(folder))
+        if (std::strcmp(found->d_name, ".") != 0 && std::strcmp(found->d_name, "..") != 0) return found->d_name;
+    return nullptr;
+}
+
+bool list_entries(DIR *folder, std::vector<LocalEntry> &entries) {
+    while (const char *name = next_entry(folder)) {
         LocalEntry &entry = entries.emplace_back();
-        entry.name = found->d_name;
+        entry.name = name;
         struct stat status;
         for (const int flags : {0, AT_SYMLINK_NOFOLLOW}) // a link that leads nowhere describes itself
-            if (fstatat(dirfd(folder.get()), found->d_name, &status, flags) == 0) {
+            if (fstatat(dirfd(folder), name, &status, flags) == 0) {
                 describe(status, entry);
                 break;
             }
     }
     return errno == 0;
+}
+
+int remove_entry(int folder, const char *name, bool with_content) noexcept {
+    if (unlinkat(folder, name, 0) == 0) return 0;
+    if (errno != EISDIR || !with_content) return -1;
+    if (const Folder inner = open_folder(folder, name))
+        while (const char *entry = next_entry(inner.get())) remove_entry(dirfd(inner.get()), entry, true);
+    return unlinkat(folder, name, AT_REMOVEDIR);
+}
+
+} // namespace
+
+bool list_folder(const char *name, std::vector<LocalEntry> &entries) {
+    const Folder folder(opendir(local_path(name).c_str()), closedir);
+    return folder && list_entries(folder.get(), entries);
+}
+
+OpenFolder::OpenFolder(const char *name) noexcept {
+    const auto open_own = [](const char *path) { return open(own_path(path).c_str(), folder_itself); };
+    file_ = LocalFile(name && names_entry(name) ? with_path(name, open_own) : fail(EINVAL));
+}
+
+bool OpenFolder::list(std::vector<LocalEntry> &entries) const {
+    const Folder folder = open_folder(file_.descriptor(), ".");
+    return folder && list_entries(folder.get(), entries);
+}
+
+int OpenFolder::remove(const char *entry, bool with_content) const noexcept {
+    return remove_entry(file_.descriptor(), entry, with_content);
 }
 
 bool local_entry(const char *name, LocalEntry &entry) {
@@ -491,12 +539,9 @@ int remove_flat_folder(const char *name) noexcept {
     if (!name || !names_entry(name)) return fail(EINVAL);
     return with_path(name, [](const char *path) {
         const std::string own = own_path(path);
-        const LocalFile opened(open(own.c_str(), O_RDONLY | O_DIRECTORY | O_NOFOLLOW | O_CLOEXEC));
-        if (!opened) return -1;
-        const std::unique_ptr<DIR, int (*)(DIR *)> folder(fdopendir(fcntl(opened.descriptor(), F_DUPFD_CLOEXEC, 0)),
-                                                          closedir);
+        const Folder folder = open_folder(AT_FDCWD, own.c_str());
         if (!folder) return -1;
-        while (const dirent *found = readdir(folder.get())) unlinkat(opened.descriptor(), found->d_name, 0);
+        while (const dirent *found = readdir(folder.get())) unlinkat(dirfd(folder.get()), found->d_name, 0);
         return rmdir(own.c_str());
     });
 }

@@ -7,6 +7,7 @@
 #include <cstdint>
 #include <optional>
 #include <string>
+#include <utility>
 #include <vector>
 
 namespace tanvoro {
@@ -32,6 +33,8 @@ public:
 
     explicit operator bool() const noexcept { return descriptor_ >= 0; }
     int descriptor() const noexcept { return descriptor_; }
+    /// Leaves it to somebody else to close it.
+    int release() noexcept { return std::exchange(descriptor_, -1); }
 
     /// Bytes read at the offset, fewer only at the end of the file; -1 with errno set.
     int64_t read_at(void *buffer, size_t size, int64_t offset) const noexcept;
@@ -89,13 +92,29 @@ struct LocalEntry {
     bool folder = false;
     bool plain = false; // a file with bytes of its own: no folder, pipe or device
     bool hidden = false;
-    int64_t size = -1;
+    int64_t size = -1;    // so it stays when the system does not tell what the entry is
     int64_t modified = 0; // seconds since 1970
 };
 
 /// The folder's entries without "." and ".."; false when it cannot be read.
 TANVORO_CORE_API bool list_folder(const char *name, std::vector<LocalEntry> &entries);
 TANVORO_CORE_API bool local_entry(const char *name, LocalEntry &entry);
+
+/// A folder that stays the same one, whatever takes its name meanwhile. A link is none, nor is the root of a disk,
+/// "." or "..".
+class TANVORO_CORE_API OpenFolder {
+public:
+    /// When this fails, errno is set.
+    explicit OpenFolder(const char *name) noexcept;
+    explicit operator bool() const noexcept { return static_cast<bool>(file_); }
+
+    bool list(std::vector<LocalEntry> &entries) const;
+    /// Removes a file or link, or a folder with all that it holds if told so: 0, or -1 with errno set.
+    int remove(const char *entry, bool with_content) const noexcept;
+
+private:
+    LocalFile file_;
+};
 
 // 0, or -1 with errno set.
 TANVORO_CORE_API int create_folder(const char *name) noexcept; // fails when it exists

@@ -454,6 +454,39 @@ TEST_F(ArchivesTest, OnlyArchivesLeaveTheWorkstation) {
 
 // ---- Deleting
 
+/// Neither the files of a folder that is no archive, nor what lies in its inner folders, nor what is no folder.
+TEST_F(ArchivesTest, AServerHasNothingButArchivesDeleted) {
+    namespace fs = std::filesystem;
+    Session files(program.connection, FT_openSession, FT_closeSession);
+    const std::string job = peer.add_job("Menu", "");
+    fs::create_directories(local.path("letters/2026"));
+    store(local.path("letters/2026/letter"), "x");
+    fs::create_directories(local.path("notes/00000000.004")); // a title is a file
+    store(local.path("notes/note"), "x");
+    fs::create_directory(local.path("links"));
+    fs::create_symlink("../letters", local.path("links/letters"));
+    fs::create_directory_symlink("letters", local.path("link"));
+    store(local.path("file"), "x");
+    const auto remove = [&](const std::string &name) {
+        jobs.change(job, {{"archive path", local.path(name) + "\\"}, {"is archived on client?", "yes"}});
+        return std::pair(JOBM_deleteArchivePath(session, files, job.c_str(), nullptr, nullptr, nullptr),
+                         JOBM_deleteLocalArchiveDir(session, job.c_str(), nullptr));
+    };
+    const std::pair<TanvoroResult, TanvoroResult> other(TANVORO_RESULT_ITEM_NOT_FOUND,
+                                                        TANVORO_RESULT_ITEM_NOT_FOUND);
+    const std::pair<TanvoroResult, TanvoroResult> no_folder(TANVORO_RESULT_CANNOT_ACCESS_LOCAL_PATH,
+                                                            TANVORO_RESULT_SYSTEM_ERROR);
+    const auto entries = [&] { return std::distance(fs::recursive_directory_iterator(local.path()), {}); };
+    const auto before = entries();
+    for (const char *name : {"letters", "notes", "links"}) EXPECT_EQ(remove(name), other) << name;
+    for (const char *name : {"link", "file", "."}) EXPECT_EQ(remove(name), no_folder) << name;
+    EXPECT_EQ(entries(), before);
+
+    fs::create_directory(local.path("empty"));
+    EXPECT_EQ(remove("empty").first, TANVORO_RESULT_OK);
+    EXPECT_EQ(entries(), before);
+}
+
 TEST_F(ArchivesTest, DeletingFollowsNoLinks) {
     Session files(program.connection, FT_openSession, FT_closeSession);
     const std::string job = peer.add_job("Menu", "");
@@ -471,7 +504,7 @@ TEST_F(ArchivesTest, DeletingFollowsNoLinks) {
     };
     const auto make_folder = [&](bool with_folder) {
         std::filesystem::create_directories(folder + (with_folder ? "/inner" : ""));
-        store(folder + "/file", "x");
+        for (const char *name : {"/00000000.004", "/file"}) store(folder + name, "x");
         std::filesystem::create_directory_symlink(kept, folder + "/link");
     };
 

@@ -197,6 +197,21 @@ TEST_F(FilesTest, RemovingATreeFollowsNoLinks) {
     EXPECT_EQ(remove_tree("c:\\tree"), -1);
 }
 
+TEST_F(FilesTest, AnOpenFolderIsNoOtherThatTakesItsName) {
+    for (const char *name : {"folder", "other"}) {
+        fs::create_directories(root / name / "inner");
+        std::ofstream(root / name / "inner/file") << "x";
+    }
+    const OpenFolder folder("c:\\folder\\");
+    fs::rename(root / "folder", root / "moved");
+    fs::create_directory_symlink("other", root / "folder");
+    EXPECT_EQ(folder.remove("inner", false), -1);
+    EXPECT_EQ(folder.remove("inner", true), 0);
+    EXPECT_TRUE(fs::is_empty(root / "moved"));
+    EXPECT_TRUE(fs::exists(root / "other/inner/file"));
+    for (const char *name : {"c:\\folder\\", "c:\\", "c:\\moved\\."}) EXPECT_FALSE(OpenFolder(name)) << name;
+}
+
 TEST_F(FilesTest, CopiesReplaceButNeverTheOriginal) {
     write("c:\\from", "content");
     write("c:\\to", "something that was there");

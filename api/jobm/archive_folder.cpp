@@ -43,6 +43,24 @@ std::string folder_path(const char *name) {
     return path.size() > path_max ? "" : path;
 }
 
+bool may_be_archive(const std::vector<LocalEntry> &entries) noexcept {
+    const auto is_title = [](const LocalEntry &entry) { return entry.plain && entry.name == title_file; };
+    return entries.empty() || std::ranges::any_of(entries, is_title);
+}
+
+TanvoroResult remove_archive(const char *folder, bool with_inner_folders) {
+    const OpenFolder archive(folder);
+    if (!archive) return errno == ENOENT ? TANVORO_RESULT_FILE_NOT_FOUND : TANVORO_RESULT_SYSTEM_ERROR;
+    std::vector<LocalEntry> entries;
+    if (!archive.list(entries)) return TANVORO_RESULT_SYSTEM_ERROR;
+    if (!may_be_archive(entries)) return TANVORO_RESULT_ITEM_NOT_FOUND;
+    bool empty = true; // but for the title, by which the rest of an archive is known
+    for (const LocalEntry &entry : entries)
+        if (entry.name != title_file && archive.remove(entry.name.c_str(), with_inner_folders) != 0) empty = false;
+    if (empty) archive.remove(title_file, false);
+    return empty && remove_folder(folder) == 0 ? TANVORO_RESULT_OK : TANVORO_RESULT_SYSTEM_ERROR;
+}
+
 ArchiveFolder::~ArchiveFolder() {
     if (!path_.empty()) remove_flat_folder(path_.c_str());
 }

@@ -8,6 +8,7 @@
 #pragma once
 
 #include "platform/files.h"
+#include <tanvoro/common.h>
 
 #include <optional>
 #include <string>
@@ -20,6 +21,13 @@ inline constexpr char title_file[] = "00000000.004";
 /// The folder that a program names, with the separator that calls and job attributes expect behind it. Servers know
 /// only paths of a certain length: a longer one gives an empty text.
 std::string folder_path(const char *name);
+
+/// Whether a folder with these entries holds an archive, or nothing. The server names the folder of a job's
+/// archive: it must not get or remove any other files of this workstation in that way.
+bool may_be_archive(const std::vector<LocalEntry> &entries) noexcept;
+/// Removes such a folder, and inner folders if told so. Else: TANVORO_RESULT_FILE_NOT_FOUND when there is none,
+/// TANVORO_RESULT_ITEM_NOT_FOUND when it holds something else.
+TanvoroResult remove_archive(const char *folder, bool with_inner_folders);
 
 /// A folder that goes with the files in it when this object does, unless it is kept.
 class ArchiveFolder {

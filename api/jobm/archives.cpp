@@ -10,8 +10,6 @@
 #include "platform/system.h"
 #include "platform/trace.h"
 
-#include <cerrno>
-
 namespace tanvoro {
 
 namespace {
@@ -113,14 +111,6 @@ bool list_files(const std::string &folder, std::vector<LocalEntry> &files) {
     return true;
 }
 
-/// Whether the folder holds files, but no archive. The server names the folder of a job's archive: it must not get
-/// any other files of this workstation in that way.
-bool holds_other_files(const char *folder) {
-    std::vector<LocalEntry> files;
-    return list_files(folder, files) && !files.empty() &&
-           std::ranges::find(files, title_file, &LocalEntry::name) == files.end();
-}
-
 /// Sends the files of a folder into the one that the server has made for them.
 TanvoroResult send_folder(const std::string &folder, ServerFiles &server_files, TanvoroNBTicket *caller) {
     std::vector<LocalEntry> files;
@@ -142,7 +132,9 @@ TanvoroResult send_folder(const std::string &folder, ServerFiles &server_files, 
 /// Restores the archive in a folder of this workstation, and gives the new job the title that the old one has now.
 TanvoroResult restore_from_client(TanvoroSessionHandle *session, const char *job_id, const char *folder,
                                   const char *title, char **new_job_id, TanvoroNBTicket *caller) {
-    if (folder && holds_other_files(folder)) return TANVORO_RESULT_ITEM_NOT_FOUND;
+    std::vector<LocalEntry> files;
+    if (folder && *folder && (!list_files(folder, files) || !may_be_archive(files)))
+        return TANVORO_RESULT_ITEM_NOT_FOUND;
     const bool utf8 = utf8_level(session->server_handle) >= utf8_titles;
     Returned<char> utf8_title, id;
     if (utf8) read_attribute(session, job_id, "utf8title", utf8_title);
@@ -154,12 +146,6 @@ TanvoroResult restore_from_client(TanvoroSessionHandle *session, const char *job
         });
     if (new_job_id) *new_job_id = id.release();
     return result;
-}
-
-// ---- Deleting
-
-TanvoroResult remove_with_everything(const char *folder) noexcept {
-    return remove_tree(folder) == 0 ? TANVORO_RESULT_OK : TANVORO_RESULT_SYSTEM_ERROR;
 }
 
 } // namespace
@@ -261,7 +247,7 @@ TanvoroResult trpc_blocking_JOBM_deleteClientArchivePath(const char *path, const
     const std::string_view name = archive ? archive : "";
     if (folder.empty() && name.empty()) return TANVORO_RESULT_BAD_PARAM;
     if (!folder.empty() && folder.back() != '\\') folder += '\\';
-    return remove_with_everything(folder.append(name).c_str());
+    return remove_tree(folder.append(name).c_str()) == 0 ? TANVORO_RESULT_OK : TANVORO_RESULT_SYSTEM_ERROR;
 }
 
 TanvoroResult trpc_blocking_JOBM_deleteLocalArchiveDir(TanvoroSessionHandle *session, const char *job_id,
@@ -271,7 +257,8 @@ TanvoroResult trpc_blocking_JOBM_deleteLocalArchiveDir(TanvoroSessionHandle *ses
     const TanvoroResult result = place.read(session, job_id);
     if (result != TANVORO_RESULT_OK) return result;
     if (place.on_server() || !place.is_known()) return TANVORO_RESULT_ACTION_NOT_SUPPORTED;
-    return remove_with_everything(place.path.value);
+    const TanvoroResult removed = remove_archive(place.path.value, true);
+    return removed == TANVORO_RESULT_FILE_NOT_FOUND ? TANVORO_RESULT_SYSTEM_ERROR : removed;
 }
 
 TanvoroResult trpc_blocking_JOBM_deleteArchivePath(TanvoroSessionHandle *jobm_session,
@@ -297,7 +284,9 @@ TanvoroResult trpc_blocking_JOBM_deleteArchivePath(TanvoroSessionHandle *jobm_se
         do_not_repeat(); // the archive may be gone, and another one in its place
         return removed;
     }
-    if (remove_flat_folder(path.c_str()) == 0 || errno == ENOENT) return TANVORO_RESULT_OK;
+    const TanvoroResult removed = remove_archive(path.c_str(), false);
+    if (removed == TANVORO_RESULT_FILE_NOT_FOUND) return TANVORO_RESULT_OK;
+    if (removed != TANVORO_RESULT_SYSTEM_ERROR) return removed;
     if (syscode) *syscode = -1;
     return TANVORO_RESULT_CANNOT_ACCESS_LOCAL_PATH;
 }
