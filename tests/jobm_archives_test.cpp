@@ -1,6 +1,7 @@
 // Archives of jobs, on this workstation and on the server: what goes in comes out, and whatever goes wrong on the
 // way, nothing is lost and nothing stays behind.
 #include "jobm_fixture.h"
+#include "own_new.h"
 #include "platform/attribute_file.h"
 #include "platform/files.h"
 #include "platform/handle.h"
@@ -10,10 +11,19 @@
 #include <cmath>
 #include <csignal>
 #include <set>
+#include <sys/fsuid.h>
 #include <sys/resource.h>
 #include <sys/stat.h>
 
 using namespace tanvoro;
+
+/// After so many blocks the thread is refused one.
+static thread_local int blocks_left = INT32_MAX;
+
+static void *new_block(size_t size) noexcept {
+    const bool refused = blocks_left != INT32_MAX && blocks_left-- == 0;
+    return refused ? nullptr : std::malloc(size);
+}
 
 namespace {
 
@@ -450,6 +460,50 @@ TEST_F(ArchivesTest, OnlyArchivesLeaveTheWorkstation) {
     char *id = nullptr;
     EXPECT_EQ(JOBM_unarchiveJob(session, job.c_str(), &id, nullptr), TANVORO_RESULT_ITEM_NOT_FOUND);
     EXPECT_EQ(server.received("FT_write64").size(), 0u);
+}
+
+/// Runs the work with the rights that users have who are not root.
+template <class Work>
+void as_user(Work work) {
+    const int before = ::setfsuid(::geteuid() == 0 ? 65534 : ::geteuid());
+    work();
+    ::setfsuid(static_cast<uid_t>(before));
+}
+
+/// The folder tells its files' names, but not what they are. A job without some of them is another one.
+TEST_F(ArchivesTest, NoFileOfAnArchiveIsLeftOut) {
+    const std::string folder = archive(peer.add_job("Menu", "source"), true);
+    ::chmod(local.path().c_str(), 0777);
+    ::chmod(folder.c_str(), 0444);
+    as_user([&] {
+        EXPECT_EQ(JOBM_unarchiveFromPath(session, true, folder.c_str(), nullptr, nullptr),
+                  TANVORO_RESULT_ITEM_NOT_FOUND);
+    });
+    EXPECT_TRUE(server.received("JOBM_unarchiveFromPath").empty());
+    ::chmod(folder.c_str(), 0700);
+}
+
+/// Each block that these calls ask for is refused once.
+TEST_F(ArchivesTest, WithoutMemoryACallFailsAndNothingElse) {
+    const std::string folder = archive(peer.add_job("Menu", "source"), true);
+    int32_t count = 0;
+    char **titles = nullptr, *id = nullptr;
+    const std::function<TanvoroResult()> calls[] = {
+        [&] {
+            return JOBM_getLocalArchiveList(nullptr, local.path().c_str(), &titles, nullptr, nullptr, &count,
+                                            nullptr);
+        },
+        [&] { return JOBM_unarchiveFromPath(session, true, folder.c_str(), &id, nullptr); }};
+    for (const auto &call : calls)
+        for (int blocks = 0, refused = true; refused; blocks++) {
+            blocks_left = blocks;
+            const TanvoroResult result = call();
+            refused = blocks_left < 0;
+            blocks_left = INT32_MAX;
+            EXPECT_EQ(result == TANVORO_RESULT_OK, count == 1 || id) << blocks;
+            freeStringList(std::exchange(titles, nullptr), std::exchange(count, 0));
+            tanvoro_free(std::exchange(id, nullptr));
+        }
 }
 
 // ---- Deleting

@@ -104,9 +104,10 @@ int utf8_level(TanvoroServerHandle *server) {
     return level.empty() ? 0 : level[0] - '0';
 }
 
-/// The plain files in a folder; false when it cannot be read.
+/// The plain files in a folder; false when it, or what one of its entries is, cannot be read.
 bool list_files(const std::string &folder, std::vector<LocalEntry> &files) {
     if (!list_folder(folder.c_str(), files)) return false;
+    if (std::ranges::any_of(files, [](const LocalEntry &entry) { return entry.size < 0; })) return false;
     std::erase_if(files, [](const LocalEntry &entry) { return !entry.plain; });
     return true;
 }

@@ -6,16 +6,22 @@
 #include "platform/attribute_file.h"
 #include <tanvoro/jobm.h>
 
+#include <cerrno>
+
 namespace tanvoro {
 
 namespace {
 
 constexpr size_t title_max = 1023;
 
-/// The first line of an archive's title file; empty when the folder holds no archive.
-std::string title_of(const std::string &folder) {
+/// The first line of an archive's title file; empty when the folder holds no archive. False when the program can
+/// open no more files, so that nobody can tell.
+bool read_title(const std::string &folder, std::string &title) {
+    errno = 0;
     const std::optional<std::string> lines = read_plain_file((folder + title_file).c_str(), title_max);
-    return lines ? lines->substr(0, lines->find_first_of(std::string_view("\r\n\0", 3))) : "";
+    if (!lines) return errno != EMFILE && errno != ENFILE && errno != ENOMEM;
+    title = lines->substr(0, lines->find_first_of(std::string_view("\r\n\0", 3)));
+    return true;
 }
 
 template <class T>
@@ -52,8 +58,9 @@ TanvoroResult find_archives(const char *parent, Archives &archives) {
     for (const LocalEntry &entry : entries) {
         const std::string folder = path + entry.name + '\\';
         if (!entry.folder) continue;
-        if (std::string title = title_of(folder); !title.empty())
-            archives.add(std::move(title), folder, entry.modified);
+        std::string title;
+        if (!read_title(folder, title)) return TANVORO_RESULT_SYSTEM_ERROR;
+        if (!title.empty()) archives.add(std::move(title), folder, entry.modified);
     }
     return TANVORO_RESULT_OK;
 }
