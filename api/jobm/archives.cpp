@@ -286,10 +286,9 @@ TanvoroResult trpc_blocking_JOBM_deleteArchivePath(TanvoroSessionHandle *jobm_se
         return removed;
     }
     const TanvoroResult removed = remove_archive(path.c_str(), false);
-    if (removed == TANVORO_RESULT_FILE_NOT_FOUND) return TANVORO_RESULT_OK;
-    if (removed != TANVORO_RESULT_SYSTEM_ERROR) return removed;
+    if (removed == TANVORO_RESULT_OK || removed == TANVORO_RESULT_FILE_NOT_FOUND) return TANVORO_RESULT_OK;
     if (syscode) *syscode = -1;
-    return TANVORO_RESULT_CANNOT_ACCESS_LOCAL_PATH;
+    return removed == TANVORO_RESULT_ITEM_NOT_FOUND ? removed : TANVORO_RESULT_CANNOT_ACCESS_LOCAL_PATH;
 }
 
 } // namespace tanvoro
