@@ -406,8 +406,8 @@ TEST(DiscoveryMessages, AreThoseOfAnyAgent) {
 TEST(DiscoveryMessages, AProbeReplyIsWholeOrNone) {
     const std::string fields("\0\0\0\0Press\0\0\0\0\1A\0at A\0v\0w\0x\0y\0\0z\0", 32);
     const auto read = [](std::string text) {
-        const auto size = static_cast<char>(text.size() + 4);
-        text.insert(0, {0, 0, 0, size});
+        const size_t size = text.size() + 4;
+        text.insert(0, {0, 0, static_cast<char>(size >> 8), static_cast<char>(size)});
         return read_probe_reply({reinterpret_cast<const uint8_t *>(text.data()), text.size()}, "10.0.0.1");
     };
     const ServerRecord server = read(fields);
@@ -422,6 +422,10 @@ TEST(DiscoveryMessages, AProbeReplyIsWholeOrNone) {
     for (size_t size = 0; size < fields.size(); ++size) EXPECT_FALSE(read(fields.substr(0, size))) << size;
     for (const char *count : {"\x7f\xff\xff\xff", "\xff\xff\xff\xff", "\x80\0\0\0"})
         EXPECT_FALSE(read(std::string(fields).replace(10, 4, count, 4)));
+    for (const char count : {127, -128}) { // more devices than a server can have
+        const std::string many = std::string(fields).replace(13, 1, 1, count).append(2 * 128, '\0');
+        EXPECT_EQ(static_cast<bool>(read(many)), count == 127);
+    }
     EXPECT_FALSE(read_probe_reply(Datagram{0, 0, 0, 100, 0, 0}, "10.0.0.1")); // it says another length
 }
 

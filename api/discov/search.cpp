@@ -227,14 +227,13 @@ private:
 
     /// The devices come one by one, until the server has no more.
     void take_device(const std::string &address, const Peer &from, const DatagramSocket &socket) {
-        constexpr uint32_t most = 127;
         Found *server = find(address);
         if (!server || server->source != Source::Snmp) return;
         const auto row = static_cast<uint32_t>(server->record->num_devices) + 1;
         const std::string name = read_text(settings_.device_object(row));
         if (name.empty()) return;
         add_device(*server->record, name);
-        if (row < most) ask_for_device(row + 1, from, socket);
+        if (row < most_devices) ask_for_device(row + 1, from, socket);
     }
 
     void ask_for_device(uint32_t row, const Peer &server, const DatagramSocket &socket) const {

@@ -56,8 +56,6 @@ public:
         rest_ = rest_.subspan(text.size() + 1);
         return text;
     }
-    /// Whether there can be so many texts.
-    bool has_texts(uint64_t count) const noexcept { return count <= rest_.size(); }
 
 private:
     std::span<const uint8_t> rest_;
@@ -90,9 +88,8 @@ ServerRecord read_probe_reply(std::span<const uint8_t> bytes, const std::string 
     fields.number(); // reserved
     const std::optional<std::string> name = fields.text();
     const std::optional<uint32_t> devices = fields.number();
-    constexpr uint32_t most_devices = 100; // more are a forgery, which takes far more memory than it brings
-    if (!name || !devices || *devices > most_devices || !fields.has_texts(2 * *devices + std::size(information)))
-        return nullptr;
+    // Each text takes a block of its own, so that thousands of empty ones would take forty times what they bring.
+    if (!name || !devices || *devices > most_devices) return nullptr;
 
     ServerRecord server = new_server(address, *name);
     server->num_devices = static_cast<int32_t>(*devices);

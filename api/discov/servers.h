@@ -9,6 +9,9 @@
 
 namespace tanvoro {
 
+/// How many devices a server can have: in SNMP requests, seven bits number them.
+inline constexpr uint32_t most_devices = 127;
+
 struct ReleaseServer {
     void operator()(TanvoroDiscoveredKyrelEx *record) const noexcept;
 };
