@@ -88,11 +88,12 @@ std::string &chosen_root() {
     return *root;
 }
 
+/// Where a program has other rights than its caller, the caller's environment does not choose its folders.
 std::filesystem::path home_folder() {
     if (const char *home = secure_getenv("HOME"); home && *home) return home;
     passwd user, *found = nullptr; // getpwuid would write over what the program itself has asked for
     std::array<char, 4096> texts;
-    getpwuid_r(getuid(), &user, texts.data(), texts.size(), &found);
+    getpwuid_r(geteuid(), &user, texts.data(), texts.size(), &found);
     return found ? user.pw_dir : "/";
 }
 

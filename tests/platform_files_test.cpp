@@ -12,6 +12,7 @@
 #include <fstream>
 #include <functional>
 #include <sched.h>
+#include <sys/auxv.h>
 #include <sys/mount.h>
 #include <sys/stat.h>
 #include <thread>
@@ -75,6 +76,27 @@ TEST_F(FilesTest, TheDefaultRootLiesInTheUsersDataFolder) {
     ASSERT_EQ(stat(local_root().c_str(), &status), 0);
     EXPECT_EQ(status.st_mode & 0777, 0700u);
     unsetenv("XDG_DATA_HOME");
+}
+
+/// This program runs again, with the rights of a user who has no home.
+TEST_F(FilesTest, ACallerDoesNotChooseTheRootOfAProgramWithOtherRights) {
+    constexpr uid_t nobody = 65534;
+    set_local_root("");
+    if (const char *chosen = std::getenv("CHOSEN_BY_CALLER")) {
+        EXPECT_FALSE(getauxval(AT_SECURE) && local_root().starts_with(chosen)) << local_root();
+        return;
+    }
+    const std::string program = root / "program", folder = "'" + root.string() + "' ";
+    fs::copy("/proc/self/exe", program);
+    if (getuid() != 0 || chown(program.c_str(), nobody, nobody) != 0 || chmod(program.c_str(), 04755) != 0)
+        GTEST_SKIP() << "needs root";
+    fs::permissions(root, fs::perms::all);
+    const std::string test = testing::UnitTest::GetInstance()->current_test_info()->name();
+    const int status = std::system(("CHOSEN_BY_CALLER=" + folder + "XDG_DATA_HOME=" + folder + "HOME=" + folder +
+                                    "'" + program + "' --gtest_filter='*" + test + "' >/dev/null 2>&1")
+                                       .c_str());
+    constexpr int failed = 1; // anything else says that it cannot run here
+    EXPECT_NE(WEXITSTATUS(status), failed);
 }
 
 /// The signal that comes with it would end this program.
