@@ -107,9 +107,12 @@ void Devices::report_printing(JobNews news, const Job &job) {
     const auto prints = [&](const Job &other) {
         return other["is printing?"] == "yes" && printer_of(other) == printer;
     };
+    const bool reports_printing = std::ranges::any_of(
+        printer->events, [](const auto &entry) { return entry.first == TANVORO_EVENT_DEVICE_PRINTING; });
     if (news != JobNews::Deleted && prints(job))
         report(device, TANVORO_EVENT_DEVICE_PRINTING, job["title"]);
-    else if (std::ranges::none_of(jobs_.all(), [&](const JobPointer &other) { return prints(*other); }))
+    else if (reports_printing &&
+             std::ranges::none_of(jobs_.all(), [&](const auto &other) { return prints(*other); }))
         take_back(device, TANVORO_EVENT_DEVICE_PRINTING);
 }
 

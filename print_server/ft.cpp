@@ -221,7 +221,7 @@ int32_t Files::writable(const std::string &path, int32_t session) {
 }
 
 bool Files::has_room(int64_t bytes) const noexcept {
-    if (bytes <= 0) return true;
+    if (bytes <= 0 || capacity_ == INT64_MAX) return true;
     int64_t used = 0;
     for (const auto &[path, entry] : tree_) used += entry.content.size();
     return bytes <= capacity_ - used;
