@@ -398,7 +398,8 @@ int FileSuccessor::take_over() noexcept {
 /// nothing.
 int FileSuccessor::write_over() noexcept {
     const LocalFile source(open(path_.c_str(), O_RDONLY | O_CLOEXEC));
-    const LocalFile target(off_standard_streams(open(place_.c_str(), O_WRONLY | O_CLOEXEC)));
+    constexpr int flags = O_WRONLY | O_NONBLOCK | O_CLOEXEC; // a pipe may have come there, which would wait
+    const LocalFile target(off_standard_streams(open(place_.c_str(), flags)));
     const int64_t size = source.size(), former = target.size();
     if (size < 0 || former < 0) return -1;
     if (copy_stretch(source, target, former, size) != 0 || fsync(target.descriptor()) != 0) {
