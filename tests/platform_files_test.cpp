@@ -78,25 +78,25 @@ TEST_F(FilesTest, TheDefaultRootLiesInTheUsersDataFolder) {
     unsetenv("XDG_DATA_HOME");
 }
 
-/// This program runs again, with the rights of a user who has no home.
+/// This program runs again, with the rights of a user who has no home, and says where its root folder is.
 TEST_F(FilesTest, ACallerDoesNotChooseTheRootOfAProgramWithOtherRights) {
     constexpr uid_t nobody = 65534;
     set_local_root("");
-    if (const char *chosen = std::getenv("CHOSEN_BY_CALLER")) {
-        EXPECT_FALSE(getauxval(AT_SECURE) && local_root().starts_with(chosen)) << local_root();
+    if (const char *answer = std::getenv("ANSWER")) {
+        if (getauxval(AT_SECURE)) store(answer, local_root());
         return;
     }
-    const std::string program = root / "program", folder = "'" + root.string() + "' ";
+    const std::string program = root / "program", answer = root / "answer";
     fs::copy("/proc/self/exe", program);
+    fs::permissions(root, fs::perms::all);
     if (getuid() != 0 || chown(program.c_str(), nobody, nobody) != 0 || chmod(program.c_str(), 04755) != 0)
         GTEST_SKIP() << "needs root";
-    fs::permissions(root, fs::perms::all);
     const std::string test = testing::UnitTest::GetInstance()->current_test_info()->name();
-    const int status = std::system(("CHOSEN_BY_CALLER=" + folder + "XDG_DATA_HOME=" + folder + "HOME=" + folder +
-                                    "'" + program + "' --gtest_filter='*" + test + "' >/dev/null 2>&1")
-                                       .c_str());
-    constexpr int failed = 1; // anything else says that it cannot run here
-    EXPECT_NE(WEXITSTATUS(status), failed);
+    const std::string command = "cd '" + root.string() + "' && ANSWER='" + answer +
+                                "' HOME=$PWD XDG_DATA_HOME=$PWD ./program --gtest_filter='*" + test +
+                                "' >said 2>&1";
+    if (std::system(command.c_str()) != 0 || !fs::exists(answer)) GTEST_SKIP() << contents(root / "said");
+    EXPECT_FALSE(contents(answer).starts_with(root.string())) << contents(answer);
 }
 
 /// The signal that comes with it would end this program.
