@@ -459,7 +459,20 @@ TEST_F(ArchivesTest, OnlyArchivesLeaveTheWorkstation) {
     jobs.change(job, {{"archive path", local.path()}, {"is archived on client?", "yes"}});
     char *id = nullptr;
     EXPECT_EQ(JOBM_unarchiveJob(session, job.c_str(), &id, nullptr), TANVORO_RESULT_ITEM_NOT_FOUND);
-    EXPECT_EQ(server.received("FT_write64").size(), 0u);
+    EXPECT_TRUE(server.received("FT_write64").empty());
+
+    // The folder is empty until the server answers, which can take as long as the server likes.
+    std::filesystem::create_directory(local.path("downloads"));
+    jobs.change(job, {{"archive path", local.path("downloads")}});
+    server.answer("FT_mktmpdir", {.held = true, .times = 1});
+    server.forget();
+    Ticket ticket;
+    EXPECT_EQ(JOBM_unarchiveJob(session, job.c_str(), &id, ticket), TANVORO_RESULT_OK);
+    ASSERT_TRUE(server.wait_for_calls("FT_mktmpdir"));
+    store(local.path("downloads/letter"), "secret");
+    server.release();
+    EXPECT_EQ(ticket.result(), TANVORO_RESULT_ITEM_NOT_FOUND);
+    EXPECT_TRUE(server.received("FT_write64").empty());
 }
 
 /// Runs the work with the rights that users have who are not root.

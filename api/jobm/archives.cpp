@@ -112,10 +112,14 @@ bool list_files(const std::string &folder, std::vector<LocalEntry> &files) {
     return true;
 }
 
+enum class NamedBy { Program, Server };
+
 /// Sends the files of a folder into the one that the server has made for them.
-TanvoroResult send_folder(const std::string &folder, ServerFiles &server_files, TanvoroNBTicket *caller) {
+TanvoroResult send_folder(const std::string &folder, NamedBy who, ServerFiles &server_files,
+                          TanvoroNBTicket *caller) {
     std::vector<LocalEntry> files;
     if (!list_files(folder, files)) return TANVORO_RESULT_ITEM_NOT_FOUND;
+    if (who == NamedBy::Server && !may_be_archive(files)) return TANVORO_RESULT_ITEM_NOT_FOUND;
     std::vector<int64_t> sizes;
     for (const LocalEntry &file : files) {
         if (!safe_name(file.name.c_str())) return TANVORO_RESULT_BAD_PATH; // the server would take it for another
@@ -130,16 +134,32 @@ TanvoroResult send_folder(const std::string &folder, ServerFiles &server_files, 
     return TANVORO_RESULT_OK;
 }
 
+TanvoroResult restore_from_path(TanvoroSessionHandle *session, bool from_client, const char *path, NamedBy who,
+                                char **job_id, TanvoroNBTicket *caller) {
+    if (!session) return TANVORO_RESULT_INVALID_HANDLE;
+    if (!path) return TANVORO_RESULT_PARAMETER_MAY_NOT_BE_NULL;
+    if (from_client && !*path) return TANVORO_RESULT_BAD_PARAM; // the root of a disk
+    const std::string folder = folder_path(path);
+    if (folder.empty()) return TANVORO_RESULT_BAD_PATH;
+    const auto restore = [&](const std::string &place) -> TanvoroResult {
+        if (nb_is_canceled(caller)) return TANVORO_RESULT_CANCELED;
+        return trpc_physical_JOBM_unarchiveFromPath(session, from_client, place.c_str(), job_id, nullptr);
+    };
+    if (!from_client) return restore(folder);
+
+    ServerFiles files(session->server_handle);
+    TanvoroResult result = files.make_folder();
+    if (result == TANVORO_RESULT_OK) result = send_folder(folder, who, files, caller);
+    return result == TANVORO_RESULT_OK ? restore(files.folder()) : result;
+}
+
 /// Restores the archive in a folder of this workstation, and gives the new job the title that the old one has now.
 TanvoroResult restore_from_client(TanvoroSessionHandle *session, const char *job_id, const char *folder,
                                   const char *title, char **new_job_id, TanvoroNBTicket *caller) {
-    std::vector<LocalEntry> files;
-    if (folder && *folder && (!list_files(folder, files) || !may_be_archive(files)))
-        return TANVORO_RESULT_ITEM_NOT_FOUND;
     const bool utf8 = utf8_level(session->server_handle) >= utf8_titles;
     Returned<char> utf8_title, id;
     if (utf8) read_attribute(session, job_id, "utf8title", utf8_title);
-    const TanvoroResult result = trpc_blocking_JOBM_unarchiveFromPath(session, true, folder, &id.value, caller);
+    const TanvoroResult result = restore_from_path(session, true, folder, NamedBy::Server, &id.value, caller);
     const char *new_title = utf8 ? utf8_title.value : title;
     if (result == TANVORO_RESULT_OK && id.value && new_title)
         call_surely(session->server_handle, [&] {
@@ -191,21 +211,7 @@ TanvoroResult trpc_blocking_JOBM_archiveJob(TanvoroSessionHandle *session, const
 
 TanvoroResult trpc_blocking_JOBM_unarchiveFromPath(TanvoroSessionHandle *session, uint8_t unarchive_from_client,
                                                    const char *path, char **job_id, TanvoroNBTicket *nbticket) {
-    if (!session) return TANVORO_RESULT_INVALID_HANDLE;
-    if (!path) return TANVORO_RESULT_PARAMETER_MAY_NOT_BE_NULL;
-    if (unarchive_from_client && !*path) return TANVORO_RESULT_BAD_PARAM; // the root of a disk
-    const std::string folder = folder_path(path);
-    if (folder.empty()) return TANVORO_RESULT_BAD_PATH;
-    const auto restore = [&](const std::string &place) -> TanvoroResult {
-        if (nb_is_canceled(nbticket)) return TANVORO_RESULT_CANCELED;
-        return trpc_physical_JOBM_unarchiveFromPath(session, unarchive_from_client, place.c_str(), job_id, nullptr);
-    };
-    if (!unarchive_from_client) return restore(folder);
-
-    ServerFiles files(session->server_handle);
-    TanvoroResult result = files.make_folder();
-    if (result == TANVORO_RESULT_OK) result = send_folder(folder, files, nbticket);
-    return result == TANVORO_RESULT_OK ? restore(files.folder()) : result;
+    return restore_from_path(session, unarchive_from_client, path, NamedBy::Program, job_id, nbticket);
 }
 
 TanvoroResult trpc_blocking_JOBM_unarchiveJob(TanvoroSessionHandle *session, const char *job_id, char **new_job_id,
