@@ -104,6 +104,25 @@ TEST_F(JobWaitsTest, ARipMayBeginAfterItsAnswer) {
         EXPECT_EQ(begun, rips);
         EXPECT_EQ((*jobs.find(job))["status"], "done ripping");
     }
+    // An answer that was long under way tells how things stood when the server was asked.
+    server.answer("JOBM_performAction", {.serve = [&](Call &) {
+                      server.after(200ms, [&] { jobs.change(job, {{"status", "ripping"}}); });
+                      server.after(4s, [&] { jobs.change(job, {{"status", "done ripping"}}); });
+                      return 0;
+                  }});
+    server.answer("JOBM_getJobAttribute", {.delay = 2500ms, .times = 1});
+    EXPECT_EQ(JOBM_ripJob(program.session, job.c_str(), nullptr, nullptr), TANVORO_RESULT_OK);
+    EXPECT_EQ((*jobs.find(job))["status"], "done ripping");
+}
+
+TEST_F(JobWaitsTest, ARipThatDoesNotBeginHoldsNobodyUp) {
+    clock_set_speed(2);
+    jobs.rip_into_new_jobs(false);
+    JobProgram program(server);
+    server.answer("JOBM_performAction", {.result = TANVORO_RESULT_OK});
+    const Moment start = clock_now();
+    EXPECT_EQ(JOBM_ripJob(program.session, jobs.add().c_str(), nullptr, nullptr), TANVORO_RESULT_OK);
+    EXPECT_LT(clock_now() - start, 10s);
 }
 
 TEST_F(JobWaitsTest, EventsTellTheOutcome) {
@@ -374,6 +393,11 @@ TEST_F(JobWaitsTest, AServerThatHangsIsNotAskedForEver) {
     server.forget();
     EXPECT_EQ(JOBM_ripJob(program.session, job.c_str(), nullptr, nullptr), TANVORO_RESULT_TIMEOUT);
     EXPECT_EQ(server.received("JOBM_getJobAttribute").size(), 8u) << "half a minute";
+
+    // One that answers the same by itself has not taken that time.
+    server.answer("JOBM_getJobAttribute", {.result = TANVORO_RESULT_TIMEOUT, .times = 20});
+    server.answer("JOBM_getJobAttribute", {});
+    EXPECT_EQ(JOBM_ripJob(program.session, job.c_str(), nullptr, nullptr), TANVORO_RESULT_OK);
 }
 
 TEST_F(JobWaitsTest, NoWaitOutlastsAConnectionThatIsForcedDown) {

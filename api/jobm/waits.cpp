@@ -314,16 +314,20 @@ TanvoroResult wait_for_status(TanvoroSessionHandle *session, const char *job_id,
     constexpr int32_t patience = 30; // seconds
     TanvoroServerHandle *server = session->server_handle;
     for (int64_t waited = 0, failing = 0;;) { // in pauses
+        const Moment asked = clock_now();
         Returned<char> status;
         TanvoroResult result = TANVORO_RESULT_CONNECTION_FAILED;
         if (is_connected(server))
             result = trpc_blocking_JOBM_getJobAttribute(session, job_id, "status", &status.value, nullptr);
         if (result == TANVORO_RESULT_OK && !status.value) result = TANVORO_RESULT_ITEM_NOT_FOUND;
-        if (result == TANVORO_RESULT_OK && wanted(status.value)) return result;
+        if (result == TANVORO_RESULT_OK && wanted(status.value, asked)) return result;
         const bool lost = result == TANVORO_RESULT_CONNECTION_FAILED;
         if (lost && !reconnects(server)) return result;
-        // A question without an answer has waited as long as the handle's limit says.
-        const int64_t silence = result == TANVORO_RESULT_TIMEOUT ? read_shared(server->timeout_seconds) : 0;
+        // A question without an answer has waited as long as the handle's limit says. With the same result the
+        // server itself can answer at once.
+        const int64_t most = result == TANVORO_RESULT_TIMEOUT ? read_shared(server->timeout_seconds) : 0;
+        const int64_t silence =
+            std::min(most, std::chrono::floor<std::chrono::seconds>(clock_now() - asked).count());
         const int64_t pauses = 1 + std::max<int64_t>(silence, 0) * pauses_per_second;
         failing = lost || result == TANVORO_RESULT_OK ? 0 : failing + pauses;
         const int32_t seconds = result == TANVORO_RESULT_JOB_NOT_FOUND ? 1 : patience;
@@ -334,20 +338,21 @@ TanvoroResult wait_for_status(TanvoroSessionHandle *session, const char *job_id,
     }
 }
 
-bool is_spooled(const char *status) {
+bool is_spooled(const char *status, Moment) {
     return equal(status, "done spooling");
 }
 
-/// Waits until a rip is over that the server has just been asked for. When it `begins` only now, the status of
-/// before stands for a moment, and does not tell the end.
+/// Waits until a rip is over that the server has just been asked for. One that `begins` may do so a moment later,
+/// and the job may be spooled for it first. Until then the status that is seen first stands for a while, and does
+/// not tell the end.
 TanvoroResult wait_for_rip(TanvoroSessionHandle *session, const char *job_id, bool begins,
                            const TanvoroNBTicket *ticket) {
     const Moment latest = moment_after(server_moment);
-    std::string before;
-    const auto is_over = [&](const char *status) {
-        if (before.empty()) before = status;
-        const bool has_changed = before != status && !is_spooled(status);
-        if (rips(status) || has_changed || clock_now() >= latest) begins = false;
+    std::string first;
+    const auto is_over = [&](const char *status, Moment asked) {
+        if (first.empty()) first = status;
+        const bool can_begin = first == status || equal(status, "spooling") || equal(status, "done spooling");
+        begins = begins && can_begin && !rips(status) && asked < latest;
         return !begins && !rips(status);
     };
     return wait_for_status(session, job_id, is_over, 0, ticket);
