@@ -287,6 +287,28 @@ TEST_F(JobEventsTest, SomeServersTakeNoSelectionOrCombineNoChanges) {
     }
 }
 
+TEST_F(JobEventsTest, AnOlderServerMayTakeThePlaceOfOneThatCombinesChanges) {
+    clock_set_speed(20);
+    const std::string job = jobs.add();
+    LastingConnection connection(server);
+    Session own(connection, JOBM_openSession, JOBM_closeSession);
+    JobFollower follower;
+    follower.follow(JOBM_getFilteredEvents, own, false, true, nullptr);
+    follower.wait_until_ready();
+    for (const int32_t minor : {16, 17}) { // and a newer one that of the older one
+        server.answer("JOBM_query_api_version", {.serve = outputs("major_version", 3, "minor_version", minor)});
+        cut_noticeably(server, connection);
+        ASSERT_TRUE(server.wait_for_interest(message_change));
+        jobs.change(job, {{"title", std::to_string(minor)}});
+        const std::string last = jobs.add();
+        EXPECT_TRUE(follower.wait([&] { return follower.queue.contains(last); }));
+    }
+    follower.end();
+    EXPECT_EQ(follower.types, (std::vector<int32_t>{TANVORO_JOBEVENTTYPE_CHANGED, TANVORO_JOBEVENTTYPE_NEW_JOB,
+                                                    TANVORO_JOBEVENTTYPE_CHANGED, TANVORO_JOBEVENTTYPE_NEW_JOB}));
+    clock_set_speed(1);
+}
+
 TEST_F(JobEventsTest, ANewIdIsANewJobOnSomeServers) {
     char tag[] = "qpl4";
     TanvoroServerHandleExtension *extension = tanvoro_get_tshx(program.connection);
@@ -334,6 +356,7 @@ TEST_F(JobEventsTest, AListOutlastsItsConnectionOrHasNoEnd) {
             const int32_t uid = event.server_handle->uid;
             server.cut();
             jobs.perform(TANVORO_JOBACTION_DELETE, listed.front()); // so that the others move up
+            jobs.change(listed[1], {{"title", "B"}});
             EXPECT_TRUE(
                 eventually([&] { return !is_connected(event.server_handle) || event.server_handle->uid != uid; }));
         };
@@ -344,8 +367,9 @@ TEST_F(JobEventsTest, AListOutlastsItsConnectionOrHasNoEnd) {
         Session own(connection, JOBM_openSession, JOBM_closeSession);
         JobFollower follower(own, true, cut_after(count));
         EXPECT_TRUE(follower.wait([&] { return follower.listed && follower.queue == queue_of(jobs); }))
-            << "a job has gone with the link";
+            << "a job has gone with the link, and another has changed";
         follower.end();
+        EXPECT_EQ(std::ranges::count(follower.types, TANVORO_JOBEVENTTYPE_CHANGED), 1) << "no other has";
         std::vector<std::string> expected = {listed.front()};
         for (const JobPointer &job : jobs.all()) expected.push_back(job->id);
         EXPECT_EQ(listed, expected) << "each job once";
@@ -368,7 +392,9 @@ TEST_F(JobEventsTest, NewsOfALostLinkIsOlderThanTheListBehindIt) {
     ASSERT_TRUE(server.wait_for_calls("JOBM_getNumJobs"));
     const std::string gone = jobs.add();
     jobs.change(job, {{"notes1", "2"}});
-    EXPECT_EQ(JOBM_setJobAttribute(own, job.c_str(), "notes2", "", nullptr), TANVORO_RESULT_OK); // it has arrived
+    server.broadcast({.code = message_page_printed, .data = job + '\0'});
+    server.answer("JOBM_setJobAttribute", {.delay = 1ms}); // so that the answer comes behind the news
+    EXPECT_EQ(JOBM_setJobAttribute(own, job.c_str(), "notes2", "", nullptr), TANVORO_RESULT_OK);
     server.welcome({.refusal = -16}, 1); // the next link takes a moment
     cut_noticeably(server, connection);
     jobs.perform(TANVORO_JOBACTION_DELETE, gone);
@@ -378,6 +404,8 @@ TEST_F(JobEventsTest, NewsOfALostLinkIsOlderThanTheListBehindIt) {
     EXPECT_TRUE(follower.wait([&] { return follower.queue.contains(last); }));
     const std::lock_guard lock(follower.mutex);
     EXPECT_EQ(follower.queue, queue_of(jobs));
+    EXPECT_EQ(std::ranges::count(follower.types, TANVORO_JOBEVENTTYPE_PAGE_PRINTED), 1)
+        << "of pages the list knows nothing";
 }
 
 TEST_F(JobEventsTest, OnlyACancelEndsASubscription) {

@@ -113,14 +113,27 @@ private:
     TanvoroSessionHandle *session_;
 };
 
-/// The jobs that there are when a subscription begins. Those that are read again, on another connection, may have
-/// changed.
+/// A number that changes, for all that matters, whenever an attribute does.
+size_t digest(const TanvoroAttributes *attributes) noexcept {
+    size_t sum = 0;
+    const auto add = [&](size_t part) { sum = (sum ^ part) * 0x100000001b3; };
+    for (const Attribute &attribute : entries(attributes)) {
+        add(std::hash<std::string_view>()(attribute.key));
+        add(attribute.value ? std::hash<std::string_view>()(attribute.value) : 0);
+        add(attribute.locked);
+        add(digest(attribute.nested));
+    }
+    return sum;
+}
+
+/// The jobs that there are when a subscription begins.
 class JobList {
 public:
     JobList(const Callback &program, TanvoroServerHandle *server) noexcept : program_(program), server_(server) {}
 
     /// Delivers every job, and an event without one as the end. A list that breaks off has no end, and gives the
-    /// reason; with its connection it comes back, and jobs that have gone meanwhile are told of behind the end.
+    /// reason; with its connection it comes back, and tells of jobs that have changed meanwhile, and behind the end
+    /// of those that have gone.
     TanvoroResult deliver() {
         const TanvoroResult result = repeat_when_connected(server_, nullptr, never, [&] { return read(); });
         if (nb_is_canceled(nullptr)) return TANVORO_RESULT_CANCELED;
@@ -131,20 +144,25 @@ public:
         return TANVORO_RESULT_OK;
     }
 
-    /// The connection on which the list was read. News that came on an earlier one is older.
+    /// The connection on which the whole list was read, or 0. News that came on an earlier one is older.
     int32_t uid() const noexcept { return uid_; }
 
 private:
     static constexpr int32_t page_size = 16;
 
+    struct Delivered {
+        int32_t reading = 0; // the last one that has found the job
+        size_t digest = 0;   // of what it was like then
+    };
+
     TanvoroResult read() {
         const FirstConnection connection(server_);
-        uid_ = connection.uid();
         JobSession session(server_);
         TanvoroResult result = session ? read_pages(session.get()) : session.result();
         // Nobody knows whether the lock has outlasted the connection: jobs may have moved to pages that were read.
         if (!connection.stands()) result = TANVORO_RESULT_CONNECTION_FAILED;
         if (result == TANVORO_RESULT_CONNECTION_FAILED) wait_for_connection(server_); // on which the session ends
+        if (result == TANVORO_RESULT_OK) uid_ = connection.uid();
         return result;
     }
 
@@ -157,8 +175,7 @@ private:
             if (nb_is_canceled(nullptr)) return TANVORO_RESULT_CANCELED;
             result = read_page(session, skip, page);
         }
-        if (result == TANVORO_RESULT_OK) find_gone(session);
-        return result;
+        return result == TANVORO_RESULT_OK ? find_gone(session) : result;
     }
 
     /// Delivers a few jobs and gives their number: 0 when there are no more.
@@ -173,24 +190,28 @@ private:
         if (result != TANVORO_RESULT_OK) return result;
         if (!jobs.records) count = 0;
         for (int32_t i = 0; i < count; i++) {
-            const auto [job, is_new] = delivered_.try_emplace(places[i], readings_);
-            if (!is_new && std::exchange(job->second, readings_) == readings_) continue; // named twice
-            deliver(is_new ? TANVORO_JOBEVENTTYPE_INITIAL : TANVORO_JOBEVENTTYPE_CHANGED, places[i],
-                    jobs.records[i]);
+            const auto [job, is_new] = delivered_.try_emplace(places[i]);
+            const Delivered before = std::exchange(job->second, {readings_, digest(jobs.records[i])});
+            if (is_new)
+                deliver(TANVORO_JOBEVENTTYPE_INITIAL, places[i], jobs.records[i]);
+            else if (job->second.digest != before.digest)
+                deliver(TANVORO_JOBEVENTTYPE_CHANGED, places[i], jobs.records[i]);
         }
         return result;
     }
 
     /// Looks for jobs that only an earlier reading has found. The news of their end was lost with its connection.
-    void find_gone(TanvoroSessionHandle *session) {
+    TanvoroResult find_gone(TanvoroSessionHandle *session) {
         gone_.clear();
-        for (const auto &[id, reading] : delivered_) {
-            if (reading == readings_) continue;
+        for (const auto &[id, job] : delivered_) {
+            if (job.reading == readings_) continue;
             Returned<char> status;
             const TanvoroResult result =
                 JOBM_getJobAttribute(session, id.c_str(), "status", &status.value, nullptr);
+            if (is_unanswered(result)) return result;
             if (result == TANVORO_RESULT_JOB_NOT_FOUND) gone_.push_back(id);
         }
+        return TANVORO_RESULT_OK;
     }
 
     void deliver(TanvoroJobEventType type, char *id, TanvoroAttributes *attributes) const {
@@ -207,8 +228,7 @@ private:
     TanvoroServerHandle *server_;
     int32_t uid_ = 0;
     int32_t readings_ = 0;
-    // The jobs, and the last reading that has found them. A list that begins anew goes on with the others.
-    std::unordered_map<std::string, int32_t> delivered_;
+    std::unordered_map<std::string, Delivered> delivered_; // a list that begins anew goes on with the other jobs
     std::vector<std::string> gone_;
 };
 
@@ -241,12 +261,25 @@ bool replace_job(const Callback &program, const TanvoroJobEvent &change) {
     return true;
 }
 
+/// Whether the server can send changes combined.
+bool combines_changes(TanvoroServerHandle *server) {
+    int32_t major = 0, minor = 0;
+    JOBM_query_api_version(server, &major, &minor, nullptr);
+    return major > 3 || (major == 3 && minor >= 17);
+}
+
 class JobEvents {
 public:
     JobEvents(TanvoroSessionHandle *session, const Callback &program) : session_(session), program_(program) {}
 
     void select(TanvoroAttributes *selection) noexcept { selection_ = selection; }
-    void combine_changes() noexcept { change_ = message_coalesced_change; }
+    /// Has the server send changes combined, if it can.
+    void combine_changes() {
+        const FirstConnection connection(session_->server_handle);
+        if (!combines_changes(session_->server_handle)) return;
+        combining_uid_ = connection.uid();
+        single_since_ = INT32_MAX;
+    }
 
     /// Returns when the ticket is canceled.
     TanvoroResult follow(bool with_list, TanvoroNBTicket *ticket) {
@@ -256,9 +289,11 @@ public:
         std::optional<Opening> gate(gate_); // the subscription cannot end while a message waits there
         subscription.ask_for({message_deleted});
         const SelectionOnServer selection(session_, selection_);
-        subscription.ask_for({message_new_job, change_, message_page_printed, message_rip_progress,
-                              message_raster_progress, message_redirect_start, message_redirect_end,
-                              message_page_committed, message_document_page});
+        const bool combined = single_since_ > 0;
+        subscription.ask_for({message_new_job, combined ? message_coalesced_change : message_change,
+                              message_page_printed, message_rip_progress, message_raster_progress,
+                              message_redirect_start, message_redirect_end, message_page_committed,
+                              message_document_page});
         TanvoroResult listed = TANVORO_RESULT_OK;
         if (with_list) {
             JobList list(program_, session_->server_handle);
@@ -268,7 +303,8 @@ public:
         gate.reset();
         if (listed != TANVORO_RESULT_OK) return listed;
         subscription.report_ready();
-        const TanvoroResult result = subscription.wait_for_cancel();
+        const TanvoroResult result = combined ? subscription.wait_for_cancel([&] { look_at_server(subscription); })
+                                              : subscription.wait_for_cancel();
         if (result != TANVORO_RESULT_OK)
             tanvoro_trace("trpc_blocking_JOBM_getEvents: nb_block_until_canceled failed\n");
         subscription.stop_listening();
@@ -288,20 +324,44 @@ private:
         std::latch &gate_;
     };
 
+    /// An older server can take the place of one that combines changes. It sends each change by itself.
+    void look_at_server(Subscription &subscription) {
+        TanvoroServerHandle *server = session_->server_handle;
+        const FirstConnection connection(server);
+        if (connection.uid() == combining_uid_ || single_since_ < INT32_MAX || !connection.stands()) return;
+        const bool combines = combines_changes(server);
+        if (!connection.stands()) return; // it was another server perhaps
+        combining_uid_ = connection.uid();
+        if (combines) return;
+        single_since_ = connection.uid();
+        subscription.ask_for({message_change});
+    }
+
     void receive(Subscription &events, const TanvoroConMessage &message) {
         EventRecord<TanvoroJobEvent> event(events);
         if (!is_wanted(message) || !read_job_message(message, *event.get())) return;
         gate_.wait();
-        if (message.uid < list_uid_) return; // the list knows better
+        if (is_outdated(message)) return;
         if (!passes(*event.get(), selection_) || !events.count_event()) return;
-        if (message.code != change_ || !replace_job(program_, *event.get())) program_(event.get());
+        if (!is_change(message) || !replace_job(program_, *event.get())) program_(event.get());
+    }
+
+    /// Whether the list was read on a later connection, and knows better what has become of the job.
+    bool is_outdated(const TanvoroConMessage &message) const noexcept {
+        const bool is_listed =
+            message.code == message_new_job || message.code == message_deleted || is_change(message);
+        return is_listed && message.uid < list_uid_;
+    }
+
+    static bool is_change(const TanvoroConMessage &message) noexcept {
+        return message.code == message_change || message.code == message_coalesced_change;
     }
 
     /// Other subscriptions of the connection may have asked for other messages.
     bool is_wanted(const TanvoroConMessage &message) const noexcept {
         switch (message.code) {
-        case message_change:
-        case message_coalesced_change: return message.code == change_;
+        case message_change: return message.uid >= single_since_;
+        case message_coalesced_change: return message.uid < single_since_;
         case message_job_list: return message.arg2 == session_->session_id && !ends_list(message);
         default: return true;
         }
@@ -317,17 +377,11 @@ private:
     TanvoroSessionHandle *session_;
     const Callback program_;
     TanvoroAttributes *selection_ = nullptr;
-    int32_t change_ = message_change;
+    int32_t combining_uid_ = 0;            // the last connection whose server combines changes
+    std::atomic<int32_t> single_since_{0}; // the connection from which on changes come one by one
     std::latch gate_{1};
     int32_t list_uid_ = 0; // JobList::uid(), once the gate is open
 };
-
-/// Whether the server can send changes combined.
-bool combines_changes(TanvoroServerHandle *server) {
-    int32_t major = 0, minor = 0;
-    JOBM_query_api_version(server, &major, &minor, nullptr);
-    return major > 3 || (major == 3 && minor >= 17);
-}
 
 } // namespace
 
@@ -349,7 +403,7 @@ TanvoroResult trpc_blocking_JOBM_getFilteredEvents(TanvoroSessionHandle *session
                                                    void *local_state, TanvoroNBTicket *nbticket) {
     JobEvents events(session, Callback(callback, local_state));
     events.select(selected_attributes);
-    if (coalesce_changes && combines_changes(session->server_handle)) events.combine_changes();
+    if (coalesce_changes) events.combine_changes();
     return events.follow(initialize, nbticket);
 }
 

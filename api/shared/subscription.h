@@ -60,8 +60,8 @@ public:
     /// Counts one on the ticket, which tells whoever watches it that the subscription stands.
     void report_ready();
     /// Returns when the ticket is canceled: TANVORO_RESULT_OK; or when an event is lost: the reason. Without a
-    /// ticket of the caller's, the end of the connection ends it too.
-    TanvoroResult wait_for_cancel() noexcept;
+    /// ticket of the caller's, the end of the connection ends it too. Meanwhile it calls `look` every second.
+    TanvoroResult wait_for_cancel(const std::function<void()> &look = {}) noexcept;
     /// The handler gets no further message and does not run any more.
     void stop_listening() noexcept;
 
