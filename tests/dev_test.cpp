@@ -391,8 +391,13 @@ TEST_F(DevicesTest, ReportsAreFollowed) {
         EXPECT_EQ(events[1]->id, TANVORO_EVENT_DEVICE_OK);
         EXPECT_EQ(events[1]->message, nullptr);
         EXPECT_EQ(follower->ticket.count(), 2);
-        EXPECT_EQ(follower->ticket.cancel(), TANVORO_RESULT_CANCELED);
     }
+    // What the server has told before, it may refuse: the rights have changed, or another version has come.
+    server.answer("DEV_getInfo", {.result = TANVORO_RESULT_ACCESS_DENIED, .times = 1});
+    server.answer("DEV_getInfo", {.result = TANVORO_RESULT_FUNCTION_NOT_COMPATIBLE, .times = 1});
+    devices.report(0, TANVORO_EVENT_DEVICE_JAM);
+    EXPECT_EQ(translated.ticket.result() + plain.ticket.result(),
+              TANVORO_RESULT_ACCESS_DENIED + TANVORO_RESULT_FUNCTION_NOT_COMPATIBLE);
 }
 
 } // namespace

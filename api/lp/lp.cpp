@@ -53,7 +53,7 @@ RecordOwner<TanvoroAttributes> selected_part(const TanvoroAttributes *printer, c
 
 // ---- Events
 
-/// An event comes with the attributes of its printer. One whose attributes cannot be read is left out.
+/// An event comes with the attributes of its printer. One whose printer has gone is left out.
 TanvoroResult follow(TanvoroSessionHandle *session, TanvoroNBTicket *ticket,
                      const EventCallback<TanvoroLpEvent> &callback) {
     const auto read = [=](TanvoroLpEvent &event, const TanvoroConMessage &message) {

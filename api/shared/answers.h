@@ -23,4 +23,9 @@ inline bool is_missing(TanvoroResult result) noexcept {
     return result == TANVORO_RESULT_FUNCTION_NOT_AVAILABLE || result == TANVORO_RESULT_FUNCTION_NOT_COMPATIBLE;
 }
 
+/// Whether the server does not tell the caller what it has told before: his rights or the server have changed.
+inline bool is_refused(TanvoroResult result) noexcept {
+    return result == TANVORO_RESULT_ACCESS_DENIED || result == TANVORO_RESULT_FUNCTION_NOT_COMPATIBLE;
+}
+
 } // namespace tanvoro

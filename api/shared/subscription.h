@@ -17,8 +17,8 @@
 //     }
 //
 // A subscription leaves nothing out. An event that cannot be delivered, because there is no memory for it or the
-// server is not heard in time, ends the subscription, whose result says why: the program knows then that it has to
-// look at the server anew. Only what has gone on the server meanwhile is left out.
+// server is not heard in time or refuses to tell more, ends the subscription, whose result says why: the program
+// knows then that it has to look at the server anew. Only what has gone on the server meanwhile is left out.
 #pragma once
 
 #include "api/shared/answers.h"
@@ -99,10 +99,12 @@ TanvoroResult read_about_event(const TanvoroServerHandle *server, Call call) {
     return result;
 }
 
-/// Whether such a call has brought more. What the server does not tell has gone there.
+/// Whether such a call has brought more. What the server does not tell, without refusing it, has gone there.
 template <class Call>
 bool fetched(const TanvoroServerHandle *server, Call call) {
-    return read_about_event(server, call) == TANVORO_RESULT_OK;
+    const TanvoroResult result = read_about_event(server, call);
+    if (is_refused(result)) throw LostEvent{result};
+    return result == TANVORO_RESULT_OK;
 }
 
 /// The same for the result of a call without whose answer the event comes all the same. Only memory must not lack.
