@@ -1068,6 +1068,29 @@ TEST_F(RelocationTest, AServerThatDoesNotReachTheOtherOneSaysSo) {
     EXPECT_EQ(other.jobs.all().size(), 2u);
 }
 
+/// What it says that it has done is not done again, if it can be so.
+TEST_F(RelocationTest, AServerFailsHalfWay) {
+    for (const bool copy : {true, false}) {
+        const Texts list = {peer.add_job("A", ""), peer.add_job("B", ""), peer.add_job("C", "")};
+        server.answer("JOBM_relocateJobs", {.serve = [&](Call &call) {
+                          if (!copy) jobs.perform(TANVORO_JOBACTION_DELETE, list[0]);
+                          call.set("results", std::vector<int32_t>{TANVORO_RESULT_OK, TANVORO_RESULT_OK});
+                          call.set("new_job_ids", Texts{"X1", ""});
+                          return TANVORO_RESULT_CONNECTION_FAILED;
+                      }});
+        Relocated relocated;
+        EXPECT_EQ(relocated.start(session, list, address, copy, nullptr), TANVORO_RESULT_OK);
+        ASSERT_EQ(relocated.count, 3);
+        const auto there = other.jobs.all();
+        ASSERT_EQ(there.size(), copy ? 2u : 4u) << "two each time";
+        for (const int i : {0, 1, 2}) {
+            EXPECT_EQ(relocated.results[i], TANVORO_RESULT_OK);
+            EXPECT_TRUE(!copy || relocated.ids[i] == (i == 0 ? "X1" : there[i - 1]->id));
+        }
+        EXPECT_EQ(jobs.all().size(), 3u) << "the copied ones";
+    }
+}
+
 /// The program's list is as long as its own count says.
 TEST_F(RelocationTest, AServerNamesMoreJobsThanItWasAskedFor) {
     server.answer("JOBM_relocateJobs",
@@ -1245,9 +1268,8 @@ TEST_F(RelocationTest, ALinkThatDoesNotComeBack) {
 TEST_F(RelocationTest, ACancelEndsItForAllJobs) {
     Texts list;
     for (int i = 0; i < 5; i++) list.push_back(peer.add_job("A", ""));
-    const std::pair<Server &, const char *> steps[] = {{server, "JOBM_relocateJobs"},
-                                                       {server, "JOBM_prepareArchiveEx"},
-                                                       {other.server, "JOBM_unarchiveFromPath"}};
+    const std::pair<Server &, const char *> steps[] = {
+        {server, "JOBM_relocateJobs"}, {server, "JOBM_prepareArchiveEx"}, {other.server, "JOBM_unarchiveFromPath"}};
     for (const auto &[at, procedure] : steps)
         for (const bool copy : {false, true}) {
             Relocated canceled;

@@ -99,32 +99,50 @@ struct Relocation {
 
     TanvoroResult by_server(const std::string &address, const char *user, const char *password);
     TanvoroResult by_client(TanvoroServerHandle *destination);
-    void give_all(TanvoroResult result);
+    bool is_done(int32_t job);
+    void give_rest(TanvoroResult result);
     TanvoroResult relocate_all(TanvoroServerHandle *destination);
     TanvoroResult relocate(int32_t job, JobSession &source, JobSession &destination);
 };
 
-/// Gives every job the same result, whatever the server has said of them.
-void Relocation::give_all(TanvoroResult result) {
-    trpc_blocking_freeStringList(std::exchange(new_ids.texts, nullptr), count);
-    tanvoro_core_free(results.release());
+/// Whether the server, which has failed, had sent the job before. A copy is there when it has a name, and a job
+/// that was moved has left.
+bool Relocation::is_done(int32_t job) {
+    if (!results.value || job >= count || results.value[job] != TANVORO_RESULT_OK) return false;
+    if (copies) return new_ids[job] && *new_ids[job];
+    Returned<char> status;
+    return JOBM_getJobAttribute(session, jobs[job], "status", &status.value, nullptr) ==
+           TANVORO_RESULT_JOB_NOT_FOUND;
+}
+
+/// Gives every job that is not done the same result, whatever the server has said of it.
+void Relocation::give_rest(TanvoroResult result) {
+    std::vector<TanvoroResult> outcomes(number, result);
+    TextList ids(number);
+    if (copies) ids.texts = new_array<char *>(number);
+    for (int32_t i = 0; i < number; i++) {
+        if (!is_done(i)) continue;
+        outcomes[i] = TANVORO_RESULT_OK;
+        if (copies) std::swap(ids.texts[i], new_ids.texts[i]);
+    }
+    TanvoroResult *const list = copy_numbers(outcomes);
+    tanvoro_core_free(std::exchange(results.value, list));
+    trpc_blocking_freeStringList(std::exchange(new_ids.texts, std::exchange(ids.texts, nullptr)), count);
     count = number;
-    results.value = copy_numbers(std::vector<TanvoroResult>(number, result));
-    if (copies) new_ids.texts = new_array<char *>(number);
 }
 
 /// Has the source server do it. Success means that it has told what became of the jobs. Without an answer it may be
 /// at it still, so that is the result of every job.
 TanvoroResult Relocation::by_server(const std::string &address, const char *user, const char *password) {
     const StepProgress progress = {.share = 100, .most = 99.5f, .every = 1, .count = true};
-    TanvoroResult no_answer, *answer = &no_answer; // the server's list takes its place, also an empty one
+    TanvoroResult none, *answer = &none; // until the server's list takes its place, or NULL for an empty one
     const auto start = [&](TanvoroNBTicket *ticket) {
         return trpc_physical_JOBM_relocateJobs(session, jobs, copies ? &new_ids.texts : nullptr, &answer, &count,
                                                address.c_str(), user, password, ticket);
     };
     const TanvoroResult result =
         run_inner_call(caller, progress, when_connected(session->server_handle, caller, start));
-    const bool answered = answer != &no_answer;
+    const bool answered = answer != &none;
     if (answered) results.value = answer;
     // With such an answer the server tells of its own link to the other one.
     const bool other_lost = result == TANVORO_RESULT_CONNECTION_FAILED || result == TANVORO_RESULT_TIMEOUT;
@@ -133,7 +151,7 @@ TanvoroResult Relocation::by_server(const std::string &address, const char *user
         if (new_ids.texts) tanvoro_core_free(new_ids.texts[count - 1]);
     const bool told = count > 0 && results.value && (!copies || new_ids.texts);
     if (told && result == TANVORO_RESULT_CANCELED) return result; // it had answered before it heard of that
-    if (is_unanswered(result)) give_all(result);
+    if (is_unanswered(result)) give_rest(result);
     return result == TANVORO_RESULT_OK && !told ? TANVORO_RESULT_FUNCTION_NOT_AVAILABLE : result;
 }
 
@@ -214,9 +232,9 @@ TanvoroResult Relocation::relocate(int32_t job, JobSession &source, JobSession &
     return outcome = delete_job(source, jobs[job], caller); // one that stays is on both servers
 }
 
-/// Carries the jobs over this workstation.
+/// Carries the jobs over this workstation that the server has not sent.
 TanvoroResult Relocation::by_client(TanvoroServerHandle *destination) {
-    give_all(TANVORO_RESULT_PENDING);
+    give_rest(TANVORO_RESULT_PENDING);
     const TanvoroResult result = relocate_all(destination);
     for (TanvoroResult &outcome : std::span(results.value, number))
         if (outcome == TANVORO_RESULT_PENDING) outcome = result; // it has not begun
@@ -236,7 +254,7 @@ TanvoroResult Relocation::relocate_all(TanvoroServerHandle *destination) {
     for (int32_t i = 0; i < number; i++) {
         if (is_gone(session->server_handle) || is_gone(destination)) return TANVORO_RESULT_CONNECTION_FAILED;
         try {
-            result = relocate(i, *from, to);
+            result = results.value[i] == TANVORO_RESULT_PENDING ? relocate(i, *from, to) : results.value[i];
         } catch (...) { // the program shall hear of the jobs that have gone before
             result = results.value[i] = result_of_exception();
         }
