@@ -217,6 +217,7 @@ Outcome end_attempt(const Function &function, const Slot *arguments, TanvoroServ
     if (status >= 0 && !procedure.one_way)
         status = trpc_client_trpc_sscanf(reply.bytes(), procedure, &result, arguments, landed);
     if (status < 0) return failed(tanvoro_client_trpc_map_return_codes(status));
+    if (result == TANVORO_RESULT_PENDING) result = TANVORO_RESULT_PROTOCOL_ERROR; // who waits would wait for ever
     return {slot(result), true};
 }
 

@@ -325,6 +325,13 @@ TEST_F(JobWaitsTest, ARecallOutlastsABrokenConnection) {
 
 // ---- Waits end
 
+TEST_F(JobWaitsTest, ACallThatHasEndedIsNotPending) {
+    server.answer("JOBM_deletePreparse", {.result = TANVORO_RESULT_PENDING});
+    Ticket ticket;
+    EXPECT_EQ(JOBM_deletePreparse(session, "J", false, ticket), TANVORO_RESULT_OK);
+    EXPECT_EQ(ticket.result(), TANVORO_RESULT_PROTOCOL_ERROR);
+}
+
 TEST_F(JobWaitsTest, ACanceledDuplicateIsNamed) {
     const std::string job = jobs.add();
     server.answer("JOBM_duplicateJob", {.held = true, .times = 1});

@@ -34,8 +34,7 @@ public:
             if (nb_is_canceled(caller_)) cancel(this); // perhaps from further out and before, which the hook misses
             nb_register_progress_callback(&ticket_, pass_on, reinterpret_cast<char *>(this), progress_.every,
                                           progress_.count);
-            late = seconds > 0 &&
-                   nb_wait_on_nbt_or_cancel_or_timeout(&ticket_, caller_, seconds) == TANVORO_RESULT_TIMEOUT;
+            late = seconds > 0 && nb_outlasts(&ticket_, caller_, seconds);
             if (late) cancel(this);
             nb_wait(&ticket_);
         }
