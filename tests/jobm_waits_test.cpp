@@ -332,6 +332,19 @@ TEST_F(JobWaitsTest, ACallThatHasEndedIsNotPending) {
     EXPECT_EQ(ticket.result(), TANVORO_RESULT_PROTOCOL_ERROR);
 }
 
+/// The job has got a new id, and the server does not say more of it.
+TEST_F(JobWaitsTest, AWaitForANewJobEndsWithNewsThatCannotBeRead) {
+    char tag[] = "qpl4";
+    TanvoroServerHandleExtension *extension = tanvoro_get_tshx(program.connection);
+    char *const protocol = std::exchange(extension->protocol, tag);
+    program.connection->timeout_seconds = 1;
+    server.answer("JOBM_getJobAttributes", {.delay = 0ms, .times = 1});
+    server.answer("JOBM_getJobAttributes", {.silent = true});
+    answer_actions({change("J", "ID", "K")});
+    EXPECT_EQ(rip("J").result, TANVORO_RESULT_TIMEOUT);
+    extension->protocol = protocol;
+}
+
 TEST_F(JobWaitsTest, ACanceledDuplicateIsNamed) {
     const std::string job = jobs.add();
     server.answer("JOBM_duplicateJob", {.held = true, .times = 1});
