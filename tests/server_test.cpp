@@ -1,4 +1,5 @@
 // The server's status, events, identity, clock, region and name against the print server.
+#include "jobm_fixture.h"
 #include "kit.h"
 #include "platform/attribute_list.h"
 #include "platform/connection.h"
@@ -205,9 +206,16 @@ TEST_F(ServerTest, JobsAreCountedAnewOnANewConnection) {
     clock_set_speed(20);
     LastingConnection lasting(server);
     const std::string job = jobs.add({{"size", "100"}});
+    Session own(lasting, JOBM_openSession, JOBM_closeSession);
     std::string held;
-    Follower<TanvoroStorageInfoEvent> follower(
-        [&](const TanvoroStorageInfoEvent &event) { held = find_value(event.attributes, "held"); });
+    Follower<TanvoroStorageInfoEvent> follower([&](const TanvoroStorageInfoEvent &event) {
+        held = find_value(event.attributes, "held");
+        if (held != "112") return;
+        server.answer("JOBM_setJobAttribute", {.delay = 1ms}); // the answer comes behind the news
+        EXPECT_EQ(JOBM_setJobAttribute(own, job.c_str(), "size", "103", nullptr), TANVORO_RESULT_OK);
+        server.welcome({.refusal = -16}, 25); // so the news meets a link that is away for long
+        cut_noticeably(server, lasting);
+    });
     follower.follow(SERVER_getStorageInfoEventsEx, lasting);
     EXPECT_TRUE(follower.wait([&] { return held == "100"; }));
     ASSERT_TRUE(eventually([&] { return !server.received("JOBM_unlockJobList").empty(); }));
@@ -217,6 +225,10 @@ TEST_F(ServerTest, JobsAreCountedAnewOnANewConnection) {
     EXPECT_TRUE(follower.wait([&] { return held == "110"; }));
     jobs.change(job, {{"size", "101"}});
     EXPECT_TRUE(follower.wait([&] { return held == "111"; }));
+
+    ASSERT_EQ(INIT_setTimeout(lasting, 1, nullptr), TANVORO_RESULT_OK); // which does not concern the subscription
+    jobs.change(job, {{"size", "102"}});
+    EXPECT_TRUE(follower.wait([&] { return held == "113"; }));
     EXPECT_EQ(follower.ticket.cancel(), TANVORO_RESULT_CANCELED);
     clock_set_speed(1);
 }

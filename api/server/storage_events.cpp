@@ -185,7 +185,9 @@ TanvoroResult trpc_blocking_SERVER_getStorageInfoEventsEx(TanvoroServerHandle *s
     for (;;) {
         StorageEvents events(server_handle, nbticket, {callback, local_state});
         const TanvoroResult result = events.follow();
-        if (result != TANVORO_RESULT_CONNECTION_FAILED || !events.has_new_connection()) return result;
+        if (result != TANVORO_RESULT_CONNECTION_FAILED) return result;
+        wait_for_connection(server_handle); // after the handle's time limit, the call would not begin anew
+        if (!events.has_new_connection()) return result;
     }
 }
 
