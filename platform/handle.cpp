@@ -67,6 +67,7 @@ constinit thread_local HandleUse *innermost_use = nullptr;
 void forsake(TanvoroServerHandleExtension &extension) noexcept {
     extension.fubar = connection_lost;
     extension.auto_reconnect_ticket = nullptr;
+    extension.farewell = nullptr;
     for (osa_mutex *mutex : {extension.fbsignal, extension.texts})
         if (mutex) osa_mutex_renew(mutex);
 }
@@ -163,25 +164,25 @@ int32_t HandleUse::of_this_thread(const TanvoroServerHandle *handle) noexcept {
     return uses;
 }
 
-bool is_used(const TanvoroServerHandle *handle, int32_t own_tickets, int32_t own_uses) {
+bool is_used(const TanvoroServerHandle *handle, int32_t own_uses) {
     // Calls that are just beginning show on a ticket in a moment, or leave.
     constexpr std::chrono::milliseconds moment(250);
     const HandleEntry *entry = find_entry(handle);
     const auto end = std::chrono::steady_clock::now() + moment;
-    bool used = nb_server_handle_in_use(handle, own_tickets) != 0;
+    bool used = nb_server_handle_in_use(handle, 0) != 0;
     while (!used && entry && entry->uses > own_uses) {
         std::this_thread::yield();
-        used = nb_server_handle_in_use(handle, own_tickets) != 0 || std::chrono::steady_clock::now() > end;
+        used = nb_server_handle_in_use(handle, 0) != 0 || std::chrono::steady_clock::now() > end;
     }
     // A use that has ended since may have left a ticket behind.
-    return used || nb_server_handle_in_use(handle, own_tickets) != 0;
+    return used || nb_server_handle_in_use(handle, 0) != 0;
 }
 
-bool begin_closing(const TanvoroServerHandle *handle, int32_t own_tickets, int32_t own_uses) {
+bool begin_closing(const TanvoroServerHandle *handle, int32_t own_uses) {
     HandleEntry *entry = find_entry(handle);
     int32_t state = HandleEntry::open;
     if (!entry || !entry->state.compare_exchange_strong(state, HandleEntry::counting)) return false;
-    const bool used = is_used(handle, own_tickets, own_uses);
+    const bool used = is_used(handle, own_uses);
     entry->state = used ? HandleEntry::open : HandleEntry::closing;
     return !used;
 }

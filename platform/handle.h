@@ -27,7 +27,6 @@ struct UnconfirmedData {
 
 /// A disconnect that has canceled the connect which renews a handle's connection, and waits for its end.
 struct Farewell {
-    TanvoroNBTicket *ticket;   // the disconnect's own, which names the handle; may be NULL
     int32_t uses;              // of the handle by the disconnect's thread
     bool handle_stays = false; // the connect's answer: other calls run on the handle
 };
@@ -52,8 +51,8 @@ struct TanvoroServerHandleExtension {
     osa_mutex *fbsignal = nullptr; // given when an auto-reconnecting link breaks
     // The running connect's; taken out by the disconnect that ends it, or by the connect when it ends by itself.
     std::atomic<TanvoroNBTicket *> auto_reconnect_ticket{nullptr};
-    int32_t auto_reconnect_ticket_id = -1; // stays when the ticket's record has gone
-    Farewell *farewell = nullptr;          // of the disconnect that has taken the ticket out
+    int32_t auto_reconnect_ticket_id = -1;     // stays when the ticket's record has gone
+    std::atomic<Farewell *> farewell{nullptr}; // of the disconnect that takes the ticket out, one at a time
     std::atomic<int32_t> copy_nb_input_buffers{0};
     uint8_t domain_authenticated = 0;
     char *application_name = nullptr;
@@ -151,11 +150,11 @@ private:
     HandleUse *outer_;
 };
 
-/// Whether calls run on the handle beside these. Those that are just beginning or ending get a moment.
-TANVORO_CORE_API bool is_used(const TanvoroServerHandle *handle, int32_t own_tickets, int32_t own_uses);
-/// Begins to close the handle: no use of it begins any more. False when calls run on it beside these; then it stays
-/// as it is. Closing ends with remove_handle(), or with open_handle().
-TANVORO_CORE_API bool begin_closing(const TanvoroServerHandle *handle, int32_t own_tickets, int32_t own_uses);
+/// Whether calls run on the handle beside these uses. Those that are just beginning or ending get a moment.
+TANVORO_CORE_API bool is_used(const TanvoroServerHandle *handle, int32_t own_uses);
+/// Begins to close the handle: no use of it begins any more. False when calls run on it beside these uses, or
+/// another thread is just trying; then it stays as it is. Closing ends with remove_handle(), or with open_handle().
+TANVORO_CORE_API bool begin_closing(const TanvoroServerHandle *handle, int32_t own_uses);
 
 /// The handle's extension record; NULL when the record is no handle or has none.
 TANVORO_CORE_API TanvoroServerHandleExtension *tanvoro_get_tshx(const TanvoroServerHandle *handle) noexcept;

@@ -405,11 +405,14 @@ TEST_F(ConnectionTest, AnotherThreadConnectsTheRecordAgainAtOnce) {
 }
 
 TEST_F(ConnectionTest, OneOfTwoDisconnectsEndsTheConnection) {
-    for (int round = 0; round < 50; round++) {
+    for (int round = 0; round < 100; round++) {
+        const uint8_t lasts = round % 2;
         TanvoroServerHandle *made = nullptr;
+        Ticket connect;
         ASSERT_EQ(INIT_connect("127.0.0.1", nullptr, nullptr, nullptr, nullptr, nullptr, server.port(), -1, 10, 1,
-                               0, &made, nullptr),
+                               lasts, &made, connect),
                   TANVORO_RESULT_OK);
+        ASSERT_TRUE(lasts ? connect.counted(1) : connect.result() == TANVORO_RESULT_OK);
         const auto end = [made](TanvoroResult &result) {
             do result = INIT_disconnect(made, nullptr);
             while (result == TANVORO_RESULT_BUSY);

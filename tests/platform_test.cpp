@@ -252,13 +252,13 @@ TEST_F(HandleTest, OneThatIsUsedIsNotClosed) {
         const HandleUse use(&handle);
         EXPECT_TRUE(use);
         EXPECT_EQ(HandleUse::of_this_thread(&handle), 1);
-        EXPECT_FALSE(begin_closing(&handle, 0, 0));
-        EXPECT_TRUE(begin_closing(&handle, 0, 1));
+        EXPECT_FALSE(begin_closing(&handle, 0));
+        EXPECT_TRUE(begin_closing(&handle, 1));
         EXPECT_FALSE(HandleUse(&handle)) << "who comes now";
         open_handle(&handle);
         EXPECT_TRUE(HandleUse(&handle));
     }
-    EXPECT_TRUE(begin_closing(&handle, 0, 0));
+    EXPECT_TRUE(begin_closing(&handle, 0));
     remove_handle(&handle);
     EXPECT_FALSE(is_handle(&handle)) << "though it points to itself";
     EXPECT_EQ(add_handle(&handle), Adding::Begun);

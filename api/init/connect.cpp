@@ -122,21 +122,16 @@ public:
         if (!handle_) return;
         publish_handle(place_, nullptr);
         release_connection(*handle_);
-        // Who waits for that names the handle no more before another one can get its address.
-        if (disconnect_) nb_leave_server_handle(disconnect_);
     }
     NewHandle(const NewHandle &) = delete;
     NewHandle &operator=(const NewHandle &) = delete;
 
     TanvoroServerHandle &operator*() const noexcept { return *handle_; }
     void leave() noexcept { static_cast<void>(handle_.release()); }
-    /// The disconnect that this ticket belongs to waits for the handle's release.
-    void awaited_by(TanvoroNBTicket *disconnect) noexcept { disconnect_ = disconnect; }
 
 private:
     TanvoroServerHandle **place_;
     BlockOwner<TanvoroServerHandle> handle_;
-    TanvoroNBTicket *disconnect_ = nullptr;
 };
 
 /// The whole life of a connection that renews itself. When calls still run on the handle at its end, the handle
@@ -148,23 +143,20 @@ TanvoroResult connect_for_good(const ConnectRequest &request, int32_t max_tries,
     const TanvoroResult result = keep_connected(request, max_tries, *handle, extension, ticket);
 
     const bool was_connected = read_shared((*handle).uid) > 0;
-    Farewell *const farewell = extension.auto_reconnect_ticket.exchange(nullptr) ? nullptr : extension.farewell;
+    Farewell *const farewell =
+        extension.auto_reconnect_ticket.exchange(nullptr) ? nullptr : extension.farewell.load();
     if (is_forgotten(*handle, extension)) {
         handle.leave();
         return TANVORO_RESULT_INVALID_HANDLE;
     }
-    TanvoroNBTicket *const disconnect = farewell ? farewell->ticket : nullptr;
-    const auto close = [&] { return begin_closing(&*handle, disconnect ? 1 : 0, farewell ? farewell->uses : 0); };
+    const auto close = [&] { return begin_closing(&*handle, farewell ? farewell->uses : 0); };
     // Without a connection there are only calls that look at the handle and return. Nobody could end it later.
     bool closes = close();
     while (!was_connected && !closes) {
         Sleep(1);
         closes = close();
     }
-    if (closes) {
-        handle.awaited_by(disconnect);
-        return result;
-    }
+    if (closes) return result;
     handle.leave();
     if (farewell) farewell->handle_stays = true;
     return result == TANVORO_RESULT_OK ? TANVORO_RESULT_BUSY : result;
@@ -172,7 +164,7 @@ TanvoroResult connect_for_good(const ConnectRequest &request, int32_t max_tries,
 
 /// Closes a handle that could not be connected. Whoever has begun to look at it has soon done.
 void close_unconnected(const TanvoroServerHandle &handle) {
-    while (!begin_closing(&handle, 0, 0)) Sleep(1);
+    while (!begin_closing(&handle, 0)) Sleep(1);
 }
 
 } // namespace

@@ -5,23 +5,31 @@
 #include "platform/connection.h"
 #include "platform/ticket.h"
 
+#include <optional>
+
 namespace tanvoro {
 
 namespace {
 
-/// Ends the connect that renews the handle's connection. That one releases the handle, and frees it. False when it
-/// has just ended by itself.
-bool end_connect(TanvoroServerHandleExtension &extension, Farewell &farewell) {
+/// Ends the connect that renews the handle's connection. That one releases the handle, and frees it, or answers
+/// BUSY. No result when there is no such connect, or it has just ended by itself.
+std::optional<TanvoroResult> end_connect(TanvoroServerHandleExtension &extension, int32_t own_uses) {
+    Farewell farewell{own_uses}, *other = nullptr;
+    if (!extension.farewell.compare_exchange_strong(other, &farewell)) return TANVORO_RESULT_BUSY;
+    if (!extension.auto_reconnect_ticket.exchange(nullptr)) {
+        extension.farewell = nullptr;
+        return std::nullopt;
+    }
     TanvoroNBTicket connect{extension.auto_reconnect_ticket_id, nullptr};
-    extension.farewell = &farewell;
-    if (!extension.auto_reconnect_ticket.exchange(nullptr)) return false;
     void *const record = &extension; // as the debug lines name it, also when it has gone
     trace_debug("init_disconnect_ex: canceling auto_reconnect (tshx %p)...\n", record);
     nb_cancel(&connect);
     trace_debug("init_disconnect_ex: waiting for auto_reconnect to finish (tshx %p)...\n", record);
     nb_destroy(&connect);
     trace_debug("init_disconnect_ex: auto_reconnect thread has exited (tshx %p).\n", record);
-    return true;
+    if (!farewell.handle_stays) return TANVORO_RESULT_OK;
+    extension.farewell = nullptr;
+    return TANVORO_RESULT_BUSY;
 }
 
 TanvoroResult end_connection(TanvoroServerHandle *handle, TanvoroNBTicket *ticket) {
@@ -31,7 +39,9 @@ TanvoroResult end_connection(TanvoroServerHandle *handle, TanvoroNBTicket *ticke
         trace_debug("init_disconnect_ex: server handle is %s...\n", handle ? "invalid" : "NULL");
         return TANVORO_RESULT_INVALID_HANDLE;
     }
-    const int32_t own_tickets = ticket && ticket->server_handle == handle;
+    // Another disconnect takes a use for one that ends in a moment, but a ticket for a call that goes on. If each
+    // of two saw the other's ticket, both would give up, again and again.
+    if (ticket && ticket->server_handle == handle) nb_leave_server_handle(ticket);
     TanvoroServerHandleExtension *extension = tanvoro_get_tshx(handle);
     if (called_by_connect(extension)) {
         tanvoro_trace("INIT_disconnect: a callback of the handle's own connect cannot wait for its end. Cancel the "
@@ -41,14 +51,13 @@ TanvoroResult end_connection(TanvoroServerHandle *handle, TanvoroNBTicket *ticke
     const int32_t own_uses = HandleUse::of_this_thread(handle);
     const auto busy = [&] {
         trace_debug("init_disconnect_ex: BUSY: %d other nbtickets are active...\n",
-                    nb_server_handle_in_use(handle, own_tickets));
+                    nb_server_handle_in_use(handle, 0));
         return TANVORO_RESULT_BUSY;
     };
-    if (nb_server_handle_in_use(handle, own_tickets)) return busy();
-    Farewell farewell{own_tickets ? ticket : nullptr, own_uses};
-    if (extension && extension->auto_reconnect_ticket.load() && end_connect(*extension, farewell))
-        return farewell.handle_stays ? TANVORO_RESULT_BUSY : TANVORO_RESULT_OK;
-    if (!begin_closing(handle, own_tickets, own_uses)) return busy();
+    if (nb_server_handle_in_use(handle, 0)) return busy();
+    if (extension)
+        if (const auto result = end_connect(*extension, own_uses)) return *result;
+    if (!begin_closing(handle, own_uses)) return busy();
     if (read_shared(handle->uid) <= 0) {
         open_handle(handle);
         trace_debug("init_disconnect_ex: WARNING: uid=%d, (handle %p) cannot do the core disconnect\n",
@@ -57,7 +66,6 @@ TanvoroResult end_connection(TanvoroServerHandle *handle, TanvoroNBTicket *ticke
     }
     const bool allocated = is_allocated(handle);
     release_connection(*handle);
-    if (ticket) nb_leave_server_handle(ticket); // the next handle may get the same address
     if (allocated) {
         trace_debug("INIT_disconnect: freeing server handle (%p)...\n", static_cast<void *>(handle));
         tanvoro_core_free(handle);
@@ -78,7 +86,7 @@ TanvoroResult disconnect(TanvoroServerHandle *handle, TanvoroNBTicket *ticket) {
 bool end_calls(const TanvoroServerHandle &handle) {
     const Moment end = moment_after(5);
     nb_cancel_calls(&handle);
-    while (is_used(&handle, 0, 0)) {
+    while (is_used(&handle, 0)) {
         if (clock_now() > end) return false;
         Sleep(1);
     }
@@ -90,8 +98,7 @@ bool end_calls(const TanvoroServerHandle &handle) {
 void release_forgotten(TanvoroServerHandle &handle) {
     TanvoroServerHandleExtension *extension = forgotten_extension(&handle);
     const bool in_callback = called_by_connect(extension);
-    Farewell farewell{nullptr, 0};
-    if (extension && extension->auto_reconnect_ticket.load()) end_connect(*extension, farewell);
+    if (extension) end_connect(*extension, 0);
     // The record looks like a handle again, so that everything that belongs to it is found. Calls may be reading
     // it.
     for (const auto text :
