@@ -1,6 +1,5 @@
 #include "platform/tls.h"
 
-#include "platform/clock.h"
 #include "platform/thread.h"
 
 #include <algorithm>
@@ -11,8 +10,10 @@
 #include <openssl/ssl.h>
 #include <openssl/x509v3.h>
 #include <poll.h>
+#include <sstream>
 #include <stdexcept>
 #include <string.h>
+#include <sys/stat.h>
 
 namespace tanvoro {
 
@@ -46,9 +47,22 @@ TlsContext make_context(const SSL_METHOD *method) {
     return context;
 }
 
-std::string environment(const char *name) {
-    const char *value = std::getenv(name);
-    return value ? value : "";
+/// Another text when the environment names another trust store, or something has changed in it.
+std::string state_of_trust_store() {
+    const auto environment = [](const char *name, const char *usual) {
+        const char *value = std::getenv(name);
+        return std::string(value ? value : usual);
+    };
+    std::string state = environment("SSL_CERT_FILE", X509_get_default_cert_file()) + ':' +
+                        environment("SSL_CERT_DIR", X509_get_default_cert_dir()); // may be several
+    std::istringstream places(state);
+    for (std::string place; std::getline(places, place, ':');) {
+        struct stat now {};
+        ::stat(place.c_str(), &now);
+        for (const auto number : {int64_t(now.st_ino), now.st_mtim.tv_sec, now.st_mtim.tv_nsec})
+            state += ' ' + std::to_string(number);
+    }
+    return state;
 }
 
 /// A certificate for nobody in particular, with a new key.
@@ -75,25 +89,20 @@ void certify_itself(SSL_CTX *context) {
 // ---- Contexts
 
 TlsContext checking_client() {
-    // A trust store is large, so connections share it, as long as the environment names the same one. But it
-    // changes while programs run.
-    constexpr std::chrono::seconds fresh{10};
+    // A trust store takes long to read and much memory, so connections share it for as long as it stays the same.
     struct Former {
         std::mutex mutex;
-        std::string where;
-        Moment read;
+        std::string state;
         TlsContext context;
     };
     Former &former = process_wide<Former>();
-    std::string where = environment("SSL_CERT_FILE") + '\n' + environment("SSL_CERT_DIR");
     std::lock_guard lock(former.mutex);
-    const Moment now = clock_now();
-    if (former.context && former.where == where && now < former.read + fresh) return former.context;
+    std::string state = state_of_trust_store(); // before it is read: what changes meanwhile shows the next time
+    if (former.context && former.state == state) return former.context;
     TlsContext context = make_context(TLS_client_method());
     if (!SSL_CTX_set_default_verify_paths(context.get())) refuse("trust store");
     SSL_CTX_set_verify(context.get(), SSL_VERIFY_PEER, nullptr);
-    former.where = std::move(where);
-    former.read = now;
+    former.state = std::move(state);
     return former.context = std::move(context);
 }
 

@@ -68,7 +68,6 @@ TEST_F(ConnectionTest, CertificatesAreRenewedWhileAProgramRuns) {
     tls = std::make_unique<Server>(new_certificate);
     EXPECT_TRUE(eventually([&] { return traced("its certificate is not trusted"); }));
     store(trusted, contents(renewed.file()));
-    clock_advance(10s);
     EXPECT_TRUE(connect.counted(2));
     EXPECT_EQ(INIT_disconnect(made, nullptr), TANVORO_RESULT_OK);
     unsetenv("SSL_CERT_FILE");
