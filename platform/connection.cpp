@@ -7,7 +7,7 @@
 #include "platform/ticket.h"
 
 #include <algorithm>
-#include <stdexcept>
+#include <system_error>
 #include <unordered_map>
 
 namespace tanvoro {
@@ -87,16 +87,22 @@ int32_t tanvoro_trpc_io_initialize(const char *host, int32_t port, int32_t *vers
                                    int32_t ssl_mode, TanvoroNBTicket *ticket) {
     if (!host) return open_host_not_found;
     if (port < 0 || port > 0xFFFF) return open_refused;
-    try {
-        return open_connection({.host = host,
-                                .port = port,
-                                .version = version && *version > 0 ? *version : 0,
-                                .tls = ssl_mode != 0,
-                                .end = moment_after(timeout_seconds),
-                                .ticket_id = ticket ? ticket->ticket_id : -1},
-                               version);
-    } catch (const std::runtime_error &) { // no thread, no event loop, no TLS
-        return open_system_error;
+    const Dial call = {.host = host,
+                       .port = port,
+                       .version = version && *version > 0 ? *version : 0,
+                       .tls = ssl_mode != 0,
+                       .end = moment_after(timeout_seconds),
+                       .ticket_id = ticket ? ticket->ticket_id : -1};
+    for (;;) {
+        try {
+            return open_connection(call, version);
+        } catch (const std::system_error &error) {
+            if (!lacks_descriptors(error.code().value()) || clock_now() >= call.end) return open_system_error;
+        } catch (const std::runtime_error &) { // no thread, no TLS
+            return open_system_error;
+        }
+        // Who dials needs more descriptors than a connection keeps, so others soon leave some.
+        if (!pause(ticket, Milliseconds(50))) return open_refused;
     }
 }
 

@@ -12,6 +12,7 @@
 #include <string>
 #include <sys/random.h>
 #include <sys/un.h>
+#include <system_error>
 #include <vector>
 
 namespace tanvoro {
@@ -32,6 +33,7 @@ struct Lookup {
     std::condition_variable signal;
     bool canceled = false;
     std::optional<int> error;
+    int cause = 0; // of the error: one of the system's, or 0
     std::vector<Address> addresses;
 
     /// Gives an error of getaddrinfo, or 0.
@@ -40,7 +42,9 @@ struct Lookup {
         hints.ai_socktype = SOCK_STREAM;
         hints.ai_flags = AI_NUMERICSERV | flags;
         addrinfo *found = nullptr;
+        errno = 0;
         int result = ::getaddrinfo(host.c_str(), port.c_str(), &hints, &found);
+        cause = errno;
         std::unique_ptr<addrinfo, decltype(&::freeaddrinfo)> owner(result == 0 ? found : nullptr, &::freeaddrinfo);
         try {
             for (addrinfo *info = owner.get(); info; info = info->ai_next) {
@@ -55,6 +59,10 @@ struct Lookup {
     }
 };
 
+[[noreturn]] void refuse(int error) {
+    throw std::system_error(error, std::generic_category(), "connection");
+}
+
 /// Lets a cancel of the ticket end whatever the dialing thread waits for.
 struct Caller {
     Interrupt interrupt;
@@ -63,6 +71,7 @@ struct Caller {
 
     explicit Caller(int32_t ticket_id) {
         interrupt.prepare();
+        if (interrupt.descriptor() < 0) refuse(errno);
         hook.emplace(
             ticket_id, [](void *self) { static_cast<Caller *>(self)->cancel(); }, this);
     }
@@ -98,6 +107,7 @@ int32_t look_up(const Dial &call, const std::shared_ptr<Lookup> &lookup) {
         error = *lookup->error;
     }
     if (error == 0) return 0;
+    if (lacks_descriptors(lookup->cause)) refuse(lookup->cause); // then every name is unknown
     return error == EAI_SYSTEM || error == EAI_MEMORY ? open_system_error : open_host_not_found;
 }
 
@@ -106,12 +116,6 @@ Moment share(Moment end, size_t addresses) noexcept {
     if (end == never) return never;
     Moment now = clock_now();
     return now + (end - now) / addresses;
-}
-
-/// What went wrong when there is no socket.
-int32_t failure_of(int error) noexcept {
-    return error == EMFILE || error == ENFILE || error == ENOMEM || error == ENOBUFS ? open_system_error
-                                                                                     : open_refused;
 }
 
 int32_t open_stream(const Dial &call, Descriptor socket, const Interrupt &interrupt,
@@ -150,7 +154,8 @@ Dialed dial(const Dial &call) {
         dialed.address_length = addresses[i].length;
     }
     if (!socket) {
-        dialed.failure = failure_of(errno);
+        if (lacks_descriptors(errno) || errno == ENOMEM || errno == ENOBUFS) refuse(errno);
+        dialed.failure = open_refused;
         return dialed;
     }
     dialed.failure = open_stream(call, std::move(socket), caller.interrupt, dialed.stream);

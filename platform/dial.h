@@ -24,6 +24,7 @@ struct Dial {
     Moment end;
     int32_t ticket_id; // its cancel ends the attempt; -1: that of the calling thread
 };
+/// Throws std::system_error when the system lacks something for it.
 Dialed dial(const Dial &call);
 
 /// A stream over the server's local pipe, on which the connection can go on; NULL when there is none.

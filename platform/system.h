@@ -3,6 +3,7 @@
 
 #include "platform/table.h"
 
+#include <cerrno>
 #include <string>
 #include <vector>
 
@@ -17,5 +18,9 @@ TANVORO_CORE_API std::string host_name();
 /// The same open file under a number that is none of the standard streams'. A program may run without these, and
 /// what it or the library prints would go where the number leads. A failed open (-1) stays one, with its errno.
 int off_standard_streams(int descriptor) noexcept;
+/// Whether the error says that there are no more descriptors for open files and sockets.
+inline bool lacks_descriptors(int error) noexcept {
+    return error == EMFILE || error == ENFILE;
+}
 
 } // namespace tanvoro

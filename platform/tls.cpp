@@ -14,6 +14,7 @@
 #include <stdexcept>
 #include <string.h>
 #include <sys/stat.h>
+#include <system_error>
 
 namespace tanvoro {
 
@@ -100,7 +101,10 @@ TlsContext checking_client() {
     std::string state = state_of_trust_store(); // before it is read: what changes meanwhile shows the next time
     if (former.context && former.state == state) return former.context;
     TlsContext context = make_context(TLS_client_method());
+    errno = 0;
     if (!SSL_CTX_set_default_verify_paths(context.get())) refuse("trust store");
+    // OpenSSL takes a file that it cannot open for an empty one.
+    if (lacks_descriptors(errno)) throw std::system_error(errno, std::generic_category(), "trust store");
     SSL_CTX_set_verify(context.get(), SSL_VERIFY_PEER, nullptr);
     former.state = std::move(state);
     return former.context = std::move(context);

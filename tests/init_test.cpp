@@ -4,12 +4,14 @@
 #include "platform/handle.h"
 #include "tables/attr.h"
 #include "tables/dev.h"
+#include "wire.h"
 #include <tanvoro/blocking.h>
 
 #include <filesystem>
 #include <latch>
 #include <malloc.h>
 #include <set>
+#include <sys/resource.h>
 #include <unistd.h>
 
 using namespace tanvoro;
@@ -492,6 +494,61 @@ TEST_F(ConnectionTest, AttemptsAreRepeatedUnlessTheyAreInVain) {
               TANVORO_RESULT_OK);
     EXPECT_EQ(ticket.cancel(), TANVORO_RESULT_CONNECTION_FAILED);
     EXPECT_EQ(made, nullptr);
+}
+
+/// As long as it lives, the program gets only so many more file descriptors.
+class FewDescriptors {
+public:
+    explicit FewDescriptors(int count) {
+        ::getrlimit(RLIMIT_NOFILE, &before_);
+        std::vector<int> next;
+        for (int i = 0; i <= count; i++) next.push_back(::dup(STDIN_FILENO));
+        const rlimit few{static_cast<rlim_t>(next.back()), before_.rlim_max};
+        ::setrlimit(RLIMIT_NOFILE, &few);
+        for (const int descriptor : next) ::close(descriptor);
+    }
+    ~FewDescriptors() { ::setrlimit(RLIMIT_NOFILE, &before_); }
+
+private:
+    rlimit before_;
+};
+
+TEST_F(ConnectionTest, AConnectWaitsForFileDescriptors) {
+    Authority authority;
+    setenv("SSL_CERT_FILE", authority.file().c_str(), 1);
+    TanvoroServerHandle *made = nullptr;
+    const auto connect = [&](Ticket &ticket, const char *host, const char *protocol, int port, int32_t seconds) {
+        EXPECT_EQ(INIT_connect(host, nullptr, nullptr, nullptr, nullptr, protocol, port, -1, seconds, 1, 0, &made,
+                               ticket),
+                  TANVORO_RESULT_OK);
+        std::this_thread::sleep_for(200ms);
+    };
+    const struct {
+        int descriptors;
+        const char *host, *protocol;
+        int port;
+    } shortages[] = {
+        {2, "127.0.0.1", "trpc/ssl", server.listen(authority.server("127.0.0.1"))}, // none for the trust store
+        {1, "localhost", nullptr, server.port()},                                   // none to look up the name
+        {0, "127.0.0.1", nullptr, server.port()},
+    };
+    for (const auto &[descriptors, host, protocol, port] : shortages) {
+        SCOPED_TRACE(descriptors);
+        Ticket ticket;
+        std::optional<FewDescriptors> few(descriptors);
+        connect(ticket, host, protocol, port, 60);
+        few.reset();
+        EXPECT_EQ(ticket.result(), TANVORO_RESULT_OK) << trace;
+        EXPECT_EQ(INIT_disconnect(made, nullptr), TANVORO_RESULT_OK);
+    }
+    unsetenv("SSL_CERT_FILE");
+
+    const FewDescriptors none(0);
+    Ticket canceled, late;
+    connect(canceled, "127.0.0.1", nullptr, server.port(), 60);
+    EXPECT_EQ(canceled.cancel(), TANVORO_RESULT_CONNECTION_FAILED);
+    connect(late, "127.0.0.1", nullptr, server.port(), 1);
+    EXPECT_EQ(late.result(), TANVORO_RESULT_SYSTEM_ERROR);
 }
 
 // ---- Links that break
