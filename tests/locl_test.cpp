@@ -282,6 +282,22 @@ TEST_F(LocalizedStrings, WhatWasKeptForALostConnectionGoesWithIt) {
     EXPECT_EQ(INIT_disconnectFromServer(&lost, nullptr), TANVORO_RESULT_OK);
 }
 
+TEST_F(LocalizedStrings, WhatNobodyUsesAnyMoreAfterABreakIsNotKept) {
+    LastingConnection broken(server), other(server);
+    Strings used(broken), left(broken), elsewhere(other);
+    for (Strings *session : {&used, &left, &elsewhere}) cache(*session);
+    server.cut();
+    ASSERT_TRUE(broken.made(2) && other.made(2));
+    EXPECT_EQ(look_up(used, "ready"), "Bereit");
+    Strings next(broken);
+    cache(next);
+    server.forget();
+    for (Strings *session : {&used, &elsewhere, &next}) EXPECT_EQ(look_up(*session, "ready"), "Bereit");
+    EXPECT_TRUE(server.received().empty());
+    EXPECT_EQ(look_up(left, "ready"), "Bereit"); // the session lives on at the server
+    EXPECT_EQ(server.received("LOCL_getString").size(), 1u);
+}
+
 TEST_F(LocalizedStrings, ALookUpThatNobodyAnswersFails) {
     Strings session(connection);
     cache(session);

@@ -43,15 +43,26 @@ TanvoroResult StringCache::load(TanvoroSessionHandle *session) {
     const TanvoroResult result = table->fetch(session);
     if (result != TANVORO_RESULT_OK || table->empty()) return result;
     Table kept = table;
+    const int32_t uid = bound_connection(entry->session.server_handle);
     const std::lock_guard lock(mutex_);
     entry->table.swap(kept); // nobody finds it when the entry has been forgotten
+    entry->uid = uid;
+    // A program opens new sessions after each break of the link, and cannot close the former ones. But it may go on
+    // using their strings.
+    std::erase_if(entries_, [&](const auto &item) {
+        const Entry &former = *item.second;
+        return former.session.server_handle == entry->session.server_handle && former.uid < uid;
+    });
     return result;
 }
 
 StringCache::Table StringCache::find(const TanvoroSessionHandle *session) {
+    const int32_t uid = bound_connection(session->server_handle);
     const std::lock_guard lock(mutex_);
     const auto found = entries_.find(session);
-    return found != entries_.end() && found->second->belongs_to(*session) ? found->second->table : nullptr;
+    if (found == entries_.end() || !found->second->belongs_to(*session)) return nullptr;
+    found->second->uid = uid;
+    return found->second->table;
 }
 
 void StringCache::forget(const TanvoroSessionHandle *session) {
@@ -66,11 +77,6 @@ void StringCache::forget(const TanvoroSessionHandle *session) {
 StringCache::EntryPointer StringCache::entry_of(const TanvoroSessionHandle *session) {
     const auto entry = std::make_shared<Entry>(*session);
     const std::lock_guard lock(mutex_);
-    // A program opens new sessions after each break of the link, and cannot close the former ones.
-    std::erase_if(entries_, [&](const auto &item) {
-        const Entry &former = *item.second;
-        return former.session.server_handle == session->server_handle && former.uid != entry->uid;
-    });
     const auto found = entries_.find(session);
     if (found != entries_.end() && found->second->belongs_to(*session)) return found->second;
     return entries_.insert_or_assign(session, entry).first->second;

@@ -2,7 +2,7 @@
 #pragma once
 
 #include "api/shared/memory.h"
-#include "platform/handle.h"
+#include "platform/connection.h"
 
 #include <map>
 #include <memory>
@@ -48,10 +48,10 @@ public:
 private:
     struct Entry {
         explicit Entry(const TanvoroSessionHandle &session) noexcept
-            : session(session), uid(read_shared(session.server_handle->uid)) {}
+            : session(session), uid(bound_connection(session.server_handle)) {}
 
         const TanvoroSessionHandle session; // what the record held
-        const int32_t uid;                  // of the connection on which it was asked for
+        int32_t uid;                        // of the connection on which the table was last asked for
         Table table;
 
         bool belongs_to(const TanvoroSessionHandle &other) const noexcept {
