@@ -407,14 +407,11 @@ TEST_F(ConnectionTest, AnotherThreadConnectsTheRecordAgainAtOnce) {
 }
 
 TEST_F(ConnectionTest, OneOfTwoDisconnectsEndsTheConnection) {
-    for (int round = 0; round < 100; round++) {
-        const uint8_t lasts = round % 2;
+    for (int round = 0; round < 50; round++) {
         TanvoroServerHandle *made = nullptr;
-        Ticket connect;
         ASSERT_EQ(INIT_connect("127.0.0.1", nullptr, nullptr, nullptr, nullptr, nullptr, server.port(), -1, 10, 1,
-                               lasts, &made, connect),
+                               0, &made, nullptr),
                   TANVORO_RESULT_OK);
-        ASSERT_TRUE(lasts ? connect.counted(1) : connect.result() == TANVORO_RESULT_OK);
         const auto end = [made](TanvoroResult &result) {
             do result = INIT_disconnect(made, nullptr);
             while (result == TANVORO_RESULT_BUSY);
@@ -425,6 +422,33 @@ TEST_F(ConnectionTest, OneOfTwoDisconnectsEndsTheConnection) {
         other.join();
         EXPECT_EQ(std::min(first, second), TANVORO_RESULT_INVALID_HANDLE);
         EXPECT_EQ(std::max(first, second), TANVORO_RESULT_OK);
+    }
+}
+
+TEST_F(ConnectionTest, DisconnectsDoNotHoldEachOtherUp) {
+    for (int round = 0; round < 100; round++) {
+        const uint8_t lasts = round % 2;
+        TanvoroServerHandle *made = nullptr;
+        Ticket connect;
+        ASSERT_EQ(INIT_connect("127.0.0.1", nullptr, nullptr, nullptr, nullptr, nullptr, server.port(), -1, 10, 1,
+                               lasts, &made, connect),
+                  TANVORO_RESULT_OK);
+        ASSERT_TRUE(lasts ? connect.counted(1) : connect.result() == TANVORO_RESULT_OK);
+        TanvoroServerHandle *const connected = made;
+        std::atomic<int> done{0}, too_late{0};
+        std::vector<std::thread> threads;
+        for (int i = 0; i < 8; i++)
+            threads.emplace_back([&] {
+                const auto end = std::chrono::steady_clock::now() + 30s;
+                TanvoroResult result;
+                do result = INIT_disconnect(connected, nullptr);
+                while (result == TANVORO_RESULT_BUSY && std::chrono::steady_clock::now() < end);
+                done += result == TANVORO_RESULT_OK;
+                too_late += result == TANVORO_RESULT_INVALID_HANDLE;
+            });
+        for (std::thread &thread : threads) thread.join();
+        ASSERT_EQ(done, 1);
+        ASSERT_EQ(too_late, 7);
     }
 }
 
