@@ -520,6 +520,7 @@ TEST_F(ConnectionTest, AttemptsAreRepeatedUnlessTheyAreInVain) {
     EXPECT_EQ(made, nullptr);
 }
 
+#ifndef __SANITIZE_ADDRESS__ // with it comes a check of objects that needs descriptors itself
 /// As long as it lives, the program gets only so many more file descriptors.
 class FewDescriptors {
 public:
@@ -574,6 +575,7 @@ TEST_F(ConnectionTest, AConnectWaitsForFileDescriptors) {
     connect(late, "127.0.0.1", nullptr, server.port(), 1);
     EXPECT_EQ(late.result(), TANVORO_RESULT_SYSTEM_ERROR);
 }
+#endif
 
 // ---- Links that break
 
