@@ -2,6 +2,7 @@
 
 #include "api/shared/text.h"
 #include "bodies/locl.h"
+#include "platform/handle.h"
 #include "platform/string_table.h"
 
 #include <string>
@@ -37,13 +38,23 @@ const char *StringTable::find(const char *context, const char *key) const {
 
 // ---- All sessions
 
+namespace {
+
+/// The number of the connection that the session's calls go out on. The record may have changed since the call.
+int32_t connection_of(const TanvoroSessionHandle &session) noexcept {
+    const TanvoroServerHandle *server = session.server_handle;
+    return is_registered(server) ? read_shared(server->uid) : 0;
+}
+
+} // namespace
+
 TanvoroResult StringCache::load(TanvoroSessionHandle *session) {
     const EntryPointer entry = entry_of(session);
     const auto table = std::make_shared<StringTable>();
     const TanvoroResult result = table->fetch(session);
     if (result != TANVORO_RESULT_OK || table->empty()) return result;
     Table kept = table;
-    const int32_t uid = bound_connection(entry->session.server_handle);
+    const int32_t uid = connection_of(entry->session);
     const std::lock_guard lock(mutex_);
     entry->table.swap(kept); // nobody finds it when the entry has been forgotten
     entry->uid = uid;
@@ -57,7 +68,7 @@ TanvoroResult StringCache::load(TanvoroSessionHandle *session) {
 }
 
 StringCache::Table StringCache::find(const TanvoroSessionHandle *session) {
-    const int32_t uid = bound_connection(session->server_handle);
+    const int32_t uid = connection_of(*session);
     const std::lock_guard lock(mutex_);
     const auto found = entries_.find(session);
     if (found == entries_.end() || !found->second->belongs_to(*session)) return nullptr;
@@ -75,7 +86,7 @@ void StringCache::forget(const TanvoroSessionHandle *session) {
 }
 
 StringCache::EntryPointer StringCache::entry_of(const TanvoroSessionHandle *session) {
-    const auto entry = std::make_shared<Entry>(*session);
+    const auto entry = std::make_shared<Entry>(*session, connection_of(*session));
     const std::lock_guard lock(mutex_);
     const auto found = entries_.find(session);
     if (found != entries_.end() && found->second->belongs_to(*session)) return found->second;

@@ -2,7 +2,6 @@
 #pragma once
 
 #include "api/shared/memory.h"
-#include "platform/connection.h"
 
 #include <map>
 #include <memory>
@@ -47,8 +46,7 @@ public:
 
 private:
     struct Entry {
-        explicit Entry(const TanvoroSessionHandle &session) noexcept
-            : session(session), uid(bound_connection(session.server_handle)) {}
+        Entry(const TanvoroSessionHandle &session, int32_t uid) noexcept : session(session), uid(uid) {}
 
         const TanvoroSessionHandle session; // what the record held
         int32_t uid;                        // of the connection on which the table was last asked for
