@@ -8,6 +8,7 @@
 
 #include <algorithm>
 #include <array>
+#include <atomic>
 #include <memory>
 #include <new>
 #include <optional>
@@ -31,17 +32,19 @@ Outcome failed(const Function &function, TanvoroResult result) noexcept {
 
 // ---- Repeating a call on a connection that comes back by itself
 
-/// Since when the call that runs on this thread has been tidying up without an answer; see time_to_tidy().
-constinit thread_local Moment unanswered_since = never;
+/// Since when a call has been tidying up without an answer; see time_to_tidy(). The calls that it starts share
+/// this.
+using Silence = std::atomic<Moment>;
 
 /// What is known of the work that runs on this thread: whether it may be started again, and whether it leaves
 /// something in its outputs when it fails. Work that must not run twice takes the work that called it along: that
 /// would run it again. A request that must not go out twice only ends the call that sent it.
 class RunningWork {
 public:
-    RunningWork() noexcept : outer_(std::exchange(innermost_, this)) {
-        if (!outer_) unanswered_since = never;
-    }
+    /// `silence`: that of the work which has started this one, when that runs on another thread.
+    explicit RunningWork(std::shared_ptr<Silence> silence) noexcept
+        : outer_(std::exchange(innermost_, this)), outermost_(outer_ ? outer_->outermost_ : this),
+          silence_(std::move(silence)) {}
     ~RunningWork() {
         innermost_ = outer_;
         if (!repeatable_) forbid_repeats();
@@ -60,11 +63,26 @@ public:
     static void set_outputs() noexcept {
         if (innermost_) innermost_->outputs_set_ = true;
     }
+    /// NULL when no work runs on this thread, or without memory.
+    static std::shared_ptr<Silence> silence() noexcept {
+        if (!innermost_) return nullptr;
+        std::shared_ptr<Silence> &silence = innermost_->outermost_->silence_;
+        try {
+            if (!silence) silence = std::make_shared<Silence>(never);
+        } catch (const std::bad_alloc &) { // then each step has the whole time
+        }
+        return silence;
+    }
+    static void end_silence() noexcept {
+        if (innermost_ && innermost_->outermost_->silence_) *innermost_->outermost_->silence_ = never;
+    }
 
 private:
     static thread_local RunningWork *innermost_;
 
     RunningWork *outer_;
+    RunningWork *outermost_;
+    std::shared_ptr<Silence> silence_; // the outermost one's is made when somebody asks for it
     bool repeatable_ = true;
     bool sent_ = false;
     bool outputs_set_ = false;
@@ -107,7 +125,8 @@ bool has_made_something(const Function &function, const Outcome &outcome) noexce
     return function.undone_by && outcome.written && outcome.value.i32 == TANVORO_RESULT_OK;
 }
 
-Outcome work(const Function &function, const Slot *arguments, bool own_ticket, std::optional<First> first = {});
+Outcome work(const Function &function, const Slot *arguments, bool own_ticket, std::optional<First> first = {},
+             std::shared_ptr<Silence> silence = {});
 
 /// Closes the session that the call has opened, or removes what its answer names. When the link has broken
 /// meanwhile, that is done on the next one, if it comes soon.
@@ -156,12 +175,13 @@ bool has_lost_own_session(const Function &function, const Outcome &outcome, int3
 
 /// Runs the work of a call. On a handle that reconnects by itself it starts again, as long as the connection is
 /// down and the handle's time limit allows.
-Outcome work(const Function &function, const Slot *arguments, bool own_ticket, std::optional<First> first) {
+Outcome work(const Function &function, const Slot *arguments, bool own_ticket, std::optional<First> first,
+             std::shared_ptr<Silence> silence) {
     const TanvoroServerHandle *server = function.checks == Checks::Full ? server_of(function, arguments) : nullptr;
     const bool single = function.checks == Checks::Ticket || function.returns != Returns::Result;
     TanvoroNBTicket *ticket = ticket_of(function, arguments);
     const Moment start = first ? first->start : clock_now();
-    const RunningWork running;
+    const RunningWork running(std::move(silence));
     if (first && function.once) do_not_repeat();
     if (first && function.sent_once) do_not_send_again();
     const Counts counts = first                ? first->counts
@@ -205,11 +225,12 @@ struct Job {
     int32_t call_id;
     bool own_ticket; // the frame's, not the caller's
     std::optional<First> first = {};
+    std::shared_ptr<Silence> silence = {};
 };
 
 /// The work as the call trace sees it.
 int32_t serve(const Job &job) noexcept {
-    const auto &[function, arguments, traced, call_id, own_ticket, first] = job;
+    const auto &[function, arguments, traced, call_id, own_ticket, first, silence] = job;
     CallTrace trace;
     if (traced) [[unlikely]] {
         trace = CallTrace(tanvoro_get_tshx(server_of(function, arguments)));
@@ -217,7 +238,7 @@ int32_t serve(const Job &job) noexcept {
     }
     Outcome outcome;
     try {
-        outcome = work(function, arguments, own_ticket, first);
+        outcome = work(function, arguments, own_ticket, first, silence);
     } catch (...) {
         outcome = failed(function, result_of_exception());
     }
@@ -245,6 +266,7 @@ struct Detached : StartedCall {
         }
         arguments.back() = slot(&ticket);
         job.arguments = arguments.data();
+        job.silence = RunningWork::silence();
     }
 
     /// What a worker does with it.
@@ -496,13 +518,15 @@ int32_t time_to_tidy(const TanvoroServerHandle *server) noexcept {
     constexpr std::chrono::seconds all(10);
     if (!server) return 0; // a session that was not opened names none
     const Moment now = clock_now();
-    if (unanswered_since == never) unanswered_since = now;
-    const auto left = std::chrono::ceil<std::chrono::seconds>(unanswered_since + all - now);
+    Moment since = never;
+    const std::shared_ptr<Silence> silence = RunningWork::silence();
+    if (!silence || silence->compare_exchange_strong(since, now)) since = now;
+    const auto left = std::chrono::ceil<std::chrono::seconds>(since + all - now);
     return static_cast<int32_t>(std::max<int64_t>(left.count(), 0));
 }
 
 void server_has_answered() noexcept {
-    unanswered_since = never;
+    RunningWork::end_silence();
 }
 
 TanvoroResult result_of_exception() noexcept {

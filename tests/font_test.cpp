@@ -317,6 +317,27 @@ TEST_F(FontTest, ALostConnectionLeavesNoPartOfAJobAndMakesNoSecondOne) {
     }
 }
 
+/// The step that sends the data takes its job back, and so would the whole call.
+TEST_F(FontTest, AServerThatHasGoneIsWaitedForOnce) {
+    const ShortSleeps no_pauses;
+    LastingConnection lasting(server);
+    EXPECT_EQ(INIT_setTimeout(lasting, 4, nullptr), TANVORO_RESULT_OK);
+    Session session(lasting, FONT_openSession, FONT_closeSession);
+    server.answer("DL_pushBuffer", {.cut_before = true});
+    server.welcome({.silent = true});
+    const Moment start = clock_now();
+    EXPECT_NE(FONT_deleteEx(session, "A", nullptr), TANVORO_RESULT_OK);
+    EXPECT_LT(clock_now() - start, 20s);
+}
+
+/// Without a time limit, the program waits for work as long as that takes, but not for a session of the library's.
+TEST_F(FontTest, AServerThatClosesNoSessionHoldsNobodyUp) {
+    server.answer("FT_closeSession", {.silent = true});
+    clock_set_speed(20);
+    EXPECT_EQ(FONT_download(session, 0, local.file("a font").c_str(), 1, 1, nullptr), TANVORO_RESULT_OK);
+    clock_set_speed(1);
+}
+
 TEST_F(FontTest, TheFontServiceInstallsFiles) {
     const std::string font = pattern(200000), name = "Foo.pfb";
     store(local.path(name), font);

@@ -303,7 +303,7 @@ TEST_F(ConfigurationTest, AServerThatHasGoneOrHangsIsWaitedForOnce) {
         ASSERT_TRUE(server.wait_for_calls("SYSCONF_restoreConfiguration", gone ? 1 : 2));
         if (!gone) hang();
         EXPECT_EQ(gone ? ticket.result() : ticket.cancel(), gone ? TANVORO_RESULT_OK : TANVORO_RESULT_CANCELED);
-        EXPECT_LT(clock_now() - start, 16s);
+        EXPECT_LT(clock_now() - start, 25s) << "three times ten seconds";
         clock_set_speed(1);
         server.welcome({});
     }

@@ -32,10 +32,11 @@ public:
     PrinterJob(const TanvoroSessionHandle *handle, TanvoroNBTicket *caller) noexcept
         : server_(handle->server_handle), caller_(caller) {}
     ~PrinterJob() {
-        const int32_t seconds = open_ ? time_to_tidy(server_) : 0;
-        if (seconds == 0) return;
-        const LimitedCalls calls(seconds);
-        call_surely(server_, [&] { return DL_cancel(&session_, nullptr); });
+        if (!open_) return;
+        call_surely(server_, [&] {
+            const LimitedCalls calls(tidying_limit(server_));
+            return DL_cancel(&session_, nullptr);
+        });
     }
     PrinterJob(const PrinterJob &) = delete;
     PrinterJob &operator=(const PrinterJob &) = delete;

@@ -35,8 +35,11 @@ public:
     /// For whoever wants to know how the closing ends.
     TanvoroResult close() noexcept {
         if (!std::exchange(open_, false)) return result_;
-        const bool reachable = wait_for_connection_surely(handle_.server_handle); // nobody else closes it
-        result_ = reachable ? Close(&handle_, nullptr) : TANVORO_RESULT_CONNECTION_FAILED;
+        result_ = TANVORO_RESULT_CONNECTION_FAILED;
+        if (wait_for_connection_surely(handle_.server_handle)) { // nobody else closes it
+            const LimitedCalls calls(tidying_limit(handle_.server_handle));
+            result_ = Close(&handle_, nullptr);
+        }
         // The first answer may have been lost with its connection: a session that is not there any more is closed.
         if (result_ == TANVORO_RESULT_INVALID_HANDLE) result_ = TANVORO_RESULT_OK;
         return result_;
