@@ -210,7 +210,7 @@ Outcome work(const Function &function, const Slot *arguments, bool own_ticket, s
         // Canceled may also be a ticket that this one works for.
         if (!pause(ticket, retry_pause)) return canceled(function, arguments, end());
         // An answer can have that result, too. What has come with it goes before the counts that belong to it.
-        if (outcome.written) clear_outputs(function.parameters, arguments, true);
+        if (end().written) clear_outputs(function.parameters, arguments, true);
         counts.restore();
     }
 }

@@ -316,6 +316,28 @@ TEST_F(PrintDataTest, DataIsPushedOnlyWhereItCanBeConfirmed) {
     EXPECT_TRUE(is_written());
 }
 
+/// Each cancel comes where the one before was too early or too late: soon all come at the end of the call.
+TEST_F(PrintDataTest, ACancelAtTheLastMomentLeavesNoJobEither) {
+    using std::chrono::steady_clock;
+    const std::string name = local.file("text");
+    steady_clock::duration moment = 50us;
+    int canceled = 0;
+    for (int i = 0; i < 3000; i++) {
+        open(1, 4);
+        Ticket ticket;
+        const auto start = steady_clock::now();
+        ASSERT_EQ(DL_writeFile(&session, name.c_str(), ticket), TANVORO_RESULT_OK);
+        while (steady_clock::now() < start + moment) {
+        }
+        const bool in_time = ticket.cancel() == TANVORO_RESULT_CANCELED;
+        ASSERT_EQ(job_exists(), !in_time) << i;
+        if (!in_time) DL_cancel(&session, nullptr);
+        canceled += in_time;
+        moment += in_time ? 1us : -1us;
+    }
+    EXPECT_GT(canceled, 100);
+}
+
 TEST_F(PrintDataTest, AFileThatLosesItsEndMeanwhileIsNoJob) {
     const std::string name = local.file(pattern(3 * piece));
     open(1, 4);
