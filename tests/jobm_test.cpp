@@ -346,6 +346,18 @@ TEST_F(JobsTest, AProofPrintLeavesNoPlainCopy) {
     clock_set_speed(1);
 }
 
+TEST_F(JobsTest, AProofPrintIsCompletedThoughACancelCutsOffItsLastRequest) {
+    const std::string job = jobs.add();
+    const char *list[] = {job.c_str()};
+    server.answer("JOBM_performAction", {.unknown = true, .times = 1});
+    server.answer("JOBM_performAction", {.silent = true, .times = 1}); // it has not arrived
+    Ticket ticket;
+    EXPECT_EQ(JOBM_performAction(session, list, 1, TANVORO_JOBACTION_PROOF_PRINT, ticket), TANVORO_RESULT_OK);
+    ASSERT_TRUE(server.wait_for_calls("JOBM_performAction", 2));
+    EXPECT_EQ(ticket.cancel(), TANVORO_RESULT_CANCELED);
+    EXPECT_NE((*jobs.all().back())["status"], "done spooling");
+}
+
 TEST_F(JobsTest, AProofPrintThatCannotBeMadeLeavesNoCopy) {
     const std::string job = jobs.add();
     const char *list[] = {job.c_str()};
