@@ -41,11 +41,13 @@ public:
         do_not_repeat();
         return FirstConnection(server_, found->uid);
     }
-    void remember(int32_t uid) {
-        if (connection()) return;
+    /// False when there is no room for that: programs need not ask for a confirmation.
+    bool remember(int32_t uid) {
+        if (connection()) return true;
         const TextsHeld held(extension_);
-        if (list().size() == most) list().erase(list().begin()); // programs need not ask for a confirmation
+        if (list().size() >= most) return false;
         list().push_back({session_id_, uid});
+        return true;
     }
     void forget() {
         if (!extension_) return;
@@ -54,7 +56,7 @@ public:
     }
 
 private:
-    static constexpr size_t most = 1 << 16;
+    static constexpr size_t most = 4096;
     std::vector<UnconfirmedData> &list() const noexcept { return extension_->dl_unconfirmed; }
 
     const TanvoroServerHandle *server_;
@@ -168,10 +170,11 @@ private:
         if (!connection_.stands()) return TANVORO_RESULT_CONNECTION_FAILED;
         const TanvoroServerHandleExtension *extension = tanvoro_get_tshx(server_);
         // Calls that a server in this process serves would overtake what is pushed.
-        if (!extension || !extension->dl_push_capable || read_shared(server_->use_lpc))
+        const bool pushes = extension && extension->dl_push_capable && !read_shared(server_->use_lpc);
+        // Nobody would notice the loss of what is pushed and not remembered.
+        if (!pushes || !pushed_data_.remember(connection_.uid()))
             return trpc_physical_DL_writeBuffer(handle_, bytes, size, nullptr);
         pushed_ = true;
-        pushed_data_.remember(connection_.uid());
         return trpc_physical_DL_pushBuffer(handle_, bytes, size, nullptr);
     }
 

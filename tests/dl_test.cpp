@@ -507,6 +507,23 @@ TEST_F(PrintDataTest, PushesOfAnEarlierConnectionMayBeLost) {
     EXPECT_EQ(DL_closeSession(&session, nullptr), TANVORO_RESULT_GENERAL_FAILURE);
 }
 
+/// However many they are.
+TEST_F(PrintDataTest, EverySessionHearsThatItsPushesAreLost) {
+    LastingConnection lasting(server);
+    server.answer("DL_pushBuffer", {.silent = true});
+    std::vector<TanvoroSessionHandle> sessions(5000);
+    for (TanvoroSessionHandle &one : sessions) {
+        ASSERT_EQ(DL_openSession(lasting, "hold", "", "", &one, nullptr), TANVORO_RESULT_OK);
+        ASSERT_EQ(DL_pushBuffer(&one, "text", 4, nullptr), TANVORO_RESULT_OK);
+    }
+    server.cut();
+    ASSERT_TRUE(lasting.made(2));
+    const auto told = std::ranges::count_if(sessions, [](TanvoroSessionHandle &one) {
+        return DL_checkError(&one, nullptr) == TANVORO_RESULT_CONNECTION_FAILED;
+    });
+    EXPECT_EQ(told, calls("DL_pushBuffer"));
+}
+
 TEST_F(PrintDataTest, ACancelTakesTheJobBack) {
     const std::string bytes = pattern(3 * piece);
     const ShortSleeps sleeps;
