@@ -53,6 +53,7 @@ public:
         if (!answered || result == TANVORO_RESULT_CONNECTION_FAILED) return result;
         *place_ = count;
         if (statuses_place_) *statuses_place_ = statuses.release();
+        outputs_are_set();
         return result;
     }
 

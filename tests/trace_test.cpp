@@ -195,6 +195,23 @@ JOBM_getJobAttribute(  // <-- EXIT outer wrapper (call id 1)
     value = nullptr;
 }
 
+TEST_F(RemoteCallTraceOn, OutputsThatComeWithAFailureAreShown) {
+    const auto fail = [](Call &call) {
+        call.set("results", std::vector<TanvoroSaveRestoreStatus>{7});
+        return TANVORO_RESULT_DISK_FULL;
+    };
+    server.answer("SYSCONF_restoreConfigByCategories", {.serve = fail});
+    const char *const category[] = {"Color"};
+    TanvoroSaveRestoreStatus *results = nullptr;
+    int32_t count = 1;
+    EXPECT_EQ(SYSCONF_restoreConfigByCategoriesEx(&connection.handle, category, &results, &count,
+                                                  "/not-scsi0/tmp/backup", nullptr),
+              TANVORO_RESULT_DISK_FULL);
+    tanvoro_free(results);
+    const std::vector<std::string> blocks = trace.blocks(); // the last one says only that the call has ended
+    EXPECT_NE(blocks.at(blocks.size() - 2).find("(*results)[0] = 7"), std::string::npos) << joined(blocks);
+}
+
 TEST_F(RemoteCallTraceOn, ARefusedCallIsEntered) {
     connection.handle.self = nullptr; // so the handle's own trace file does not count
     trpc_tanvoro_global_set_dumpfile(trace.path().c_str());

@@ -285,6 +285,7 @@ TanvoroResult trpc_blocking_JOBM_relocateJobs(TanvoroSessionHandle *session, TAN
     *num_jobs = relocation.count;
     *results = relocation.results.release();
     if (new_job_ids) *new_job_ids = std::exchange(relocation.new_ids.texts, nullptr);
+    outputs_are_set();
     return result;
 }
 
