@@ -34,6 +34,8 @@ MISTAKES = [
     (f'remote SCAN_x({SESSION}) -> int "says"', "expected 'TanvoroResult', 'int32' or 'void' behind '->'"),
     (f'remote SCAN_x({SESSION}) checks all "says"', "expected 'full', 'lenient', 'readable' or 'none', found 'all'"),
     (f'remote SCAN_x({SESSION}) undone_by SCAN_y "says"', "'SCAN_x' is undone by 'SCAN_y', which its family lacks"),
+    (f'remote SCAN_x({SESSION}, out new char **id) "says"', "'SCAN_x' makes something new: expected 'once' or 'sent_once'"),
+    (f'remote SCAN_x({SESSION}, char *old_password) "says"', "the call trace would show 'old_password': expected 'masked'"),
     ('local SCAN_free(char *a) frees b "says"', "'SCAN_free' has no parameter 'b'"),
     ('local SCAN_free(char *a) frees a "says"', "expected the name of a record's parameter, found 'a'"),
     ('remote SCAN_x(char *key) "says"', "expected a server handle or a session first in 'SCAN_x'"),
