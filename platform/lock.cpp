@@ -19,7 +19,7 @@ struct osa_mutex {
     }
 };
 
-osa_mutex *osa_mutex_create(int32_t) {
+osa_mutex *osa_mutex_create() {
     return new osa_mutex;
 }
 

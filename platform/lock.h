@@ -12,8 +12,8 @@ struct osa_time {
     int32_t microseconds;
 };
 
-/// A new semaphore, free to take. The kind has no effect.
-TANVORO_CORE_API osa_mutex *osa_mutex_create(int32_t kind);
+/// A new semaphore, free to take.
+TANVORO_CORE_API osa_mutex *osa_mutex_create();
 TANVORO_CORE_API void osa_mutex_destroy(osa_mutex *mutex) noexcept;
 /// In a child made by fork: makes it free, because those who had it or waited for it are not there.
 void osa_mutex_renew(osa_mutex *mutex) noexcept;

@@ -846,7 +846,7 @@ bool TicketScope::has(int32_t ticket_id) noexcept {
 // ---- Plain threads
 
 struct nb_thread {
-    osa_mutex *ended = osa_mutex_create(1);
+    osa_mutex *ended = osa_mutex_create();
 
     nb_thread() { osa_mutex_take(ended); }
     ~nb_thread() { osa_mutex_destroy(ended); }

@@ -224,9 +224,6 @@ int32_t _tanvoro_uninitialize() noexcept {
     return 0;
 }
 
-// Sockets are waited for with poll and epoll, which need no such help.
-void set_ugly_ws32thk_hack(int32_t) noexcept {}
-
 } // namespace tanvoro
 
 void trpc_tanvoro_global_set_dumpfile(const char *name) {

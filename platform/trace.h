@@ -55,7 +55,6 @@ TANVORO_CORE_API int32_t tanvoro_core_check_lib_version(const char *release, con
 TANVORO_CORE_API const char *tanvoro_core_report_version() noexcept;
 TANVORO_CORE_API int32_t _tanvoro_initialize() noexcept;
 TANVORO_CORE_API int32_t _tanvoro_uninitialize() noexcept;
-TANVORO_CORE_API void set_ugly_ws32thk_hack(int32_t on) noexcept;
 
 } // namespace tanvoro
 

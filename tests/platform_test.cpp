@@ -65,7 +65,7 @@ TEST(Clock, TestsMoveIt) {
 // ---- Semaphores
 
 TEST(Semaphore, AGiveOfAnyThreadIsRememberedOnce) {
-    const std::unique_ptr<osa_mutex, void (*)(osa_mutex *)> semaphore(osa_mutex_create(1), osa_mutex_destroy);
+    const std::unique_ptr<osa_mutex, void (*)(osa_mutex *)> semaphore(osa_mutex_create(), osa_mutex_destroy);
     osa_mutex *signal = semaphore.get();
     EXPECT_EQ(osa_mutex_trytake(signal), 0); // free at first
     EXPECT_NE(osa_mutex_trytake(signal), 0);
@@ -221,7 +221,7 @@ struct HandleTest : testing::Test {
         handle.username = username;
         handle.password = password;
         handle.uid = 5;
-        extension.texts = osa_mutex_create(1);
+        extension.texts = osa_mutex_create();
     }
     ~HandleTest() override {
         detach_extension(&handle);

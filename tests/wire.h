@@ -50,7 +50,7 @@ class PlainConnection {
 public:
     explicit PlainConnection(const Server &server, const char *user = "guest", const char *password = "")
         : port_(server.port()) {
-        extension.texts = osa_mutex_create(3);
+        extension.texts = osa_mutex_create();
         handle.self = &handle;
         add_handle(&handle);
         open_handle(&handle);

@@ -20,7 +20,7 @@ class Echo {
 public:
     Echo(TanvoroServerHandle &handle, TanvoroServerHandleExtension &extension, int32_t con_handle)
         : handle_(handle), extension_(extension), con_handle_(con_handle), uid_(read_shared(handle.uid)),
-          signal_(osa_mutex_create(3)) {
+          signal_(osa_mutex_create()) {
         osa_mutex_take(signal_.get());
         con_add_callback(uid_, receive, this);
     }

@@ -63,13 +63,13 @@ TanvoroServerHandleExtension &attach_new_extension(TanvoroServerHandle &handle, 
                                                    TanvoroNBTicket *auto_reconnect_ticket) {
     ExtensionOwner extension(std::make_unique<TanvoroServerHandleExtension>().release());
     if (auto_reconnect_ticket) {
-        extension->fbsignal = osa_mutex_create(1);
+        extension->fbsignal = osa_mutex_create();
         extension->auto_reconnect_ticket = auto_reconnect_ticket;
         extension->auto_reconnect_ticket_id = auto_reconnect_ticket->ticket_id;
     }
     extension->dumpfile = trpc_tanvoro_global_get_dumpfile();
     extension->traced = extension->dumpfile != nullptr;
-    extension->texts = osa_mutex_create(1);
+    extension->texts = osa_mutex_create();
     attach_extension(&handle, hostname, extension.get());
     return *extension.release();
 }

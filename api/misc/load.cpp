@@ -42,8 +42,7 @@ void trpc_blocking_tanvoro_set_assert_callback(void (*callback)(char *, char *, 
     tanvoro_core_set_assert_callback(callback);
 }
 
-void trpc_blocking_avoid_broken_winsock_select() {
-    set_ugly_ws32thk_hack(1);
-}
+// Sockets are waited for with poll and epoll, which need no such help.
+void trpc_blocking_avoid_broken_winsock_select() {}
 
 } // namespace tanvoro
