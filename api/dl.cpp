@@ -144,7 +144,7 @@ public:
             if (!connection_.stands()) result = TANVORO_RESULT_CONNECTION_FAILED;
         }
         if (nb_is_canceled(ticket_)) result = given_up_ = TANVORO_RESULT_CANCELED;
-        if (given_up_ != TANVORO_RESULT_OK) call_surely(server_, [&] { return DL_cancel(handle_, nullptr); });
+        if (given_up_ != TANVORO_RESULT_OK) undo_surely(server_, [&] { return DL_cancel(handle_, nullptr); });
         return result;
     }
 

@@ -32,11 +32,7 @@ public:
     PrinterJob(const TanvoroSessionHandle *handle, TanvoroNBTicket *caller) noexcept
         : server_(handle->server_handle), caller_(caller) {}
     ~PrinterJob() {
-        if (!open_) return;
-        call_surely(server_, [&] {
-            const LimitedCalls calls(tidying_limit(server_));
-            return DL_cancel(&session_, nullptr);
-        });
+        if (open_) undo_surely(server_, [&] { return DL_cancel(&session_, nullptr); });
     }
     PrinterJob(const PrinterJob &) = delete;
     PrinterJob &operator=(const PrinterJob &) = delete;

@@ -66,7 +66,7 @@ TanvoroResult print_copy(TanvoroSessionHandle *session, const char *copy_id) {
 
 /// Takes back the copy for a proof print that cannot be made. Nobody would look for it in the queue.
 void delete_copy(TanvoroSessionHandle *session, const char *copy_id) {
-    call_surely(session->server_handle, [&] {
+    undo_surely(session->server_handle, [&] {
         return trpc_physical_JOBM_performAction(session, &copy_id, 1, TANVORO_JOBACTION_DELETE, nullptr);
     });
 }

@@ -4,10 +4,12 @@
 //     what was done must not be done twice          do_not_repeat()             (call/function.h)
 //     a step of such work may be made twice         repeat_when_connected()
 //     an inner call on a ticket, in such work       when_connected()
-//     the server must be left tidy, whatever comes  call_surely()
+//     a step must be made, whatever comes           call_surely()
+//     what was made there is for nobody any more    undo_surely()
 //     is it still the link on which work began?     FirstConnection
 //     more is read about an event                   read_about_event()          (api/shared/subscription.h)
 //     a failed body leaves something in its outputs outputs_are_set()           (call/function.h)
+//     it waits for something else                   pause()                     (platform/ticket.h)
 #pragma once
 
 #include "call/function.h"
@@ -101,6 +103,15 @@ TanvoroResult call_surely(const TanvoroServerHandle *server, Call call) {
         if (result != TANVORO_RESULT_CONNECTION_FAILED && result != TANVORO_RESULT_CANCELED) break;
     }
     return result;
+}
+
+/// The same for a call that takes something back.
+template <class Call>
+TanvoroResult undo_surely(const TanvoroServerHandle *server, Call call) {
+    return call_surely(server, [&] {
+        const LimitedCalls calls(tidying_limit(server));
+        return call();
+    });
 }
 
 } // namespace tanvoro

@@ -39,10 +39,7 @@ template <class Remove>
 TanvoroResult ServerFiles::remove(Remove function, const char *name) {
     if (!session_) return session_.result();
     TanvoroServerHandle *server = session_.get()->server_handle;
-    TanvoroResult result = call_surely(server, [&] {
-        const LimitedCalls calls(tidying_limit(server));
-        return function(session_.get(), name, nullptr);
-    });
+    TanvoroResult result = undo_surely(server, [&] { return function(session_.get(), name, nullptr); });
     if (result == TANVORO_RESULT_INVALID_HANDLE) { // a server that has restarted forgets its sessions
         FileSession session(server);
         if (session) result = function(session.get(), name, nullptr);
