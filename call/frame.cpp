@@ -165,12 +165,13 @@ Outcome canceled(const Function &function, const Slot *arguments, const Outcome 
 
 // ---- The work
 
-/// Whether a body has failed because its own session on the server has ended with the connection. One of the
+/// Whether a body has failed because its own session on the server has ended with the connection `uid`. One of the
 /// program's would be gone the next time, too.
-bool has_lost_own_session(const Function &function, const Outcome &outcome, int32_t former_uid, int32_t uid) {
+bool has_lost_own_session(const Function &function, const Outcome &outcome, const TanvoroServerHandle *server,
+                          int32_t uid) noexcept {
     const auto is_session = [](const Field &parameter) { return parameter.type == Type::Session; };
-    return function.body && outcome.value.i32 == TANVORO_RESULT_INVALID_HANDLE && former_uid != uid &&
-           std::ranges::none_of(function.parameters, is_session);
+    return server && function.body && outcome.value.i32 == TANVORO_RESULT_INVALID_HANDLE &&
+           read_shared(server->uid) != uid && std::ranges::none_of(function.parameters, is_session);
 }
 
 /// Runs the work of a call. On a handle that reconnects by itself it starts again, as long as the connection is
@@ -196,7 +197,7 @@ Outcome work(const Function &function, const Slot *arguments, bool own_ticket, s
                           : server && !is_connected(server) ? failed(function, TANVORO_RESULT_CONNECTION_FAILED)
                                                             : attempt(function, arguments);
         if (single) return outcome;
-        if (server && has_lost_own_session(function, outcome, uid, read_shared(server->uid)))
+        if (has_lost_own_session(function, outcome, server, uid))
             outcome.value = slot(TANVORO_RESULT_CONNECTION_FAILED);
         // With what a body leaves in its outputs when it fails.
         const auto end = [&] { return Outcome{outcome.value, outcome.written || running.outputs_set()}; };

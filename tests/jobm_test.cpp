@@ -133,12 +133,17 @@ TEST_F(JobsTest, AListIsNeverShorterThanItsCount) {
         call.set("attributes", std::vector<const TanvoroAttributes *>{&empty, &empty});
         return TANVORO_RESULT_CONNECTION_FAILED;
     };
-    server.answer("JOBM_getJobListWithAttributes", {.serve = answer, .times = 1});
-    server.answer("JOBM_getJobListWithAttributes", {.unknown = true});
-    Page page(16);
-    EXPECT_EQ(JOBM_getJobListWithAttributes(session, 0, 0, page.ids.places(), &page.jobs, &page.count, nullptr),
-              TANVORO_RESULT_FUNCTION_NOT_AVAILABLE);
-    EXPECT_EQ(page.jobs, nullptr);
+    for (const bool waits : {true, false}) {
+        server.answer("JOBM_getJobListWithAttributes", {.serve = answer, .times = 1});
+        server.answer("JOBM_getJobListWithAttributes", {.unknown = true, .times = 1});
+        Page page(16);
+        Ticket ticket;
+        const TanvoroResult result =
+            JOBM_getJobListWithAttributes(session, 0, 0, page.ids.places(), &page.jobs, &page.count,
+                                          waits ? nullptr : static_cast<TanvoroNBTicket *>(ticket));
+        EXPECT_EQ(waits ? result : ticket.result(), TANVORO_RESULT_FUNCTION_NOT_AVAILABLE);
+        EXPECT_EQ(page.jobs, nullptr);
+    }
     clock_set_speed(1);
 }
 
