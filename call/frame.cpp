@@ -32,9 +32,12 @@ Outcome failed(const Function &function, TanvoroResult result) noexcept {
 
 // ---- Repeating a call on a connection that comes back by itself
 
-/// Since when a call has been tidying up without an answer; see time_to_tidy(). The calls that it starts share
-/// this.
-using Silence = std::atomic<Moment>;
+/// Since when a call has been tidying up without an answer, and at whose server; see time_to_tidy(). The calls that
+/// it starts share this.
+struct Silence {
+    std::atomic<Moment> since{never};
+    std::atomic<const TanvoroServerHandle *> server{nullptr};
+};
 
 /// What is known of the work that runs on this thread: whether it may be started again, and whether it leaves
 /// something in its outputs when it fails. Work that must not run twice takes the work that called it along: that
@@ -68,13 +71,13 @@ public:
         if (!innermost_) return nullptr;
         std::shared_ptr<Silence> &silence = innermost_->outermost_->silence_;
         try {
-            if (!silence) silence = std::make_shared<Silence>(never);
+            if (!silence) silence = std::make_shared<Silence>();
         } catch (const std::bad_alloc &) { // then each step has the whole time
         }
         return silence;
     }
     static void end_silence() noexcept {
-        if (innermost_ && innermost_->outermost_->silence_) *innermost_->outermost_->silence_ = never;
+        if (innermost_ && innermost_->outermost_->silence_) innermost_->outermost_->silence_->since = never;
     }
 
 private:
@@ -518,12 +521,18 @@ void outputs_are_set() noexcept {
 int32_t time_to_tidy(const TanvoroServerHandle *server) noexcept {
     constexpr std::chrono::seconds all(10);
     if (!server) return 0; // a session that was not opened names none
+    const std::shared_ptr<Silence> silence = RunningWork::silence();
+    if (!silence) return all.count();
     const Moment now = clock_now();
     Moment since = never;
-    const std::shared_ptr<Silence> silence = RunningWork::silence();
-    if (!silence || silence->compare_exchange_strong(since, now)) since = now;
-    const auto left = std::chrono::ceil<std::chrono::seconds>(since + all - now);
-    return static_cast<int32_t>(std::max<int64_t>(left.count(), 0));
+    if (silence->since.compare_exchange_strong(since, now)) {
+        silence->server = server;
+        return all.count();
+    }
+    const auto left = std::chrono::ceil<std::chrono::seconds>(since + all - now).count();
+    // Another server may answer at once.
+    const int32_t least = silence->server != server && is_connected(server);
+    return std::max(static_cast<int32_t>(left), least);
 }
 
 void server_has_answered() noexcept {

@@ -91,7 +91,8 @@ private:
 
 /// A call tidies up on its server, however it ends: it takes back what is there for nobody any more, or completes
 /// what it has begun. All steps of that together wait 10 seconds for a server that does not answer them. Gives
-/// the seconds that are left; 0: the other steps are to be left out.
+/// the seconds that are left; 0: the other steps are to be left out. Those at another server that can be reached
+/// are not: each gets one second at least.
 int32_t time_to_tidy(const TanvoroServerHandle *server) noexcept;
 /// Notes that the server has answered the calling thread: the steps that follow have all that time again.
 void server_has_answered() noexcept;

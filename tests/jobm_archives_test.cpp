@@ -1125,6 +1125,20 @@ TEST_F(RelocationTest, AMovedJobThatCannotBeDeletedIsToldOf) {
     EXPECT_EQ(jobs.all().size() + other.jobs.all().size(), 2u);
 }
 
+TEST_F(RelocationTest, AServerThatHangsKeepsNoSessionOpenOnTheOtherOne) {
+    const std::string job = peer.add_job("A", pattern(1000));
+    other.server.answer("JOBM_unarchiveFromPath", {.silent = true});
+    Ticket ticket;
+    ASSERT_EQ(relocated.start(session, {job}, address, false, ticket), TANVORO_RESULT_OK);
+    ASSERT_TRUE(other.server.wait_for_calls("JOBM_unarchiveFromPath"));
+    for (const char *step : {"FT_rmrfdir", "FT_closeSession", "JOBM_closeSession"})
+        other.server.answer(step, {.silent = true});
+    clock_set_speed(20);
+    EXPECT_EQ(ticket.cancel(), TANVORO_RESULT_CANCELED);
+    clock_set_speed(1);
+    EXPECT_EQ(server.received("JOBM_closeSession").size(), 1u);
+}
+
 /// By this workstation's own address, the source server would find itself.
 TEST_F(RelocationTest, TheServerGetsAnAddressThatItCanUse) {
     using Defaults = std::map<std::string, std::string>;
