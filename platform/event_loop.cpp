@@ -62,16 +62,18 @@ uint64_t EventLoop::add(std::weak_ptr<Watched> watched) {
     return last_key_;
 }
 
-void EventLoop::watch(int descriptor, uint64_t key, bool read, bool write) noexcept {
+bool EventLoop::watch(int descriptor, uint64_t key, bool read, bool write) noexcept {
     epoll_event event{};
     event.events = EPOLLONESHOT | (read ? EPOLLIN | EPOLLRDHUP : 0u) | (write ? EPOLLOUT : 0u);
     event.data.u64 = key;
     // A socket that is not watched is not even known to the system's part of the loop: it would cost something with
     // everything that arrives.
-    if (!read && !write)
+    if (!read && !write) {
         ::epoll_ctl(epoll_.get(), EPOLL_CTL_DEL, descriptor, &event);
-    else if (::epoll_ctl(epoll_.get(), EPOLL_CTL_MOD, descriptor, &event) != 0 && errno == ENOENT)
-        ::epoll_ctl(epoll_.get(), EPOLL_CTL_ADD, descriptor, &event);
+        return true;
+    }
+    return ::epoll_ctl(epoll_.get(), EPOLL_CTL_MOD, descriptor, &event) == 0 ||
+           (errno == ENOENT && ::epoll_ctl(epoll_.get(), EPOLL_CTL_ADD, descriptor, &event) == 0);
 }
 
 void EventLoop::remove(int descriptor, uint64_t key) noexcept {

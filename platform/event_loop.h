@@ -34,8 +34,9 @@ public:
 
     /// Makes somebody known. The key, which is never 0, stands for the socket from now on.
     uint64_t add(std::weak_ptr<Watched> watched);
-    /// Reports the next time that the socket can be read or written, once. Both false: no report.
-    void watch(int descriptor, uint64_t key, bool read, bool write) noexcept;
+    /// Reports the next time that the socket can be read or written, once. Both false: no report. false when the
+    /// system has no room for another watch.
+    bool watch(int descriptor, uint64_t key, bool read, bool write) noexcept;
     void remove(int descriptor, uint64_t key) noexcept;
 
     /// Calls settle() after a moment, and again until it answers true. For sockets that somebody will probably use

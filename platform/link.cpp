@@ -74,10 +74,12 @@ void Link::start() {
 /// Tells the event loop what to watch for.
 void Link::watch() noexcept {
     EventLoop &loop = EventLoop::instance();
-    std::lock_guard lock(streams_mutex_);
+    std::unique_lock lock(streams_mutex_);
     if (in_->key == 0) return; // not yet
-    loop.watch(in_->descriptor(), in_->key, watched_, stuck_ && in_ == out_);
-    if (in_ != out_) loop.watch(out_->descriptor(), out_->key, false, stuck_);
+    bool watches = loop.watch(in_->descriptor(), in_->key, watched_, stuck_ && in_ == out_);
+    if (in_ != out_) watches &= loop.watch(out_->descriptor(), out_->key, false, stuck_);
+    lock.unlock();
+    if (!watches) ask_loop(); // then the loop looks for itself, again and again
 }
 
 void Link::forsake() noexcept {
@@ -138,16 +140,22 @@ bool Link::move_reading() {
     return true;
 }
 
-/// Has the event loop look after the link when nobody has come back to it after a moment.
-void Link::leave_to_loop() noexcept {
-    if (attended_.exchange(true)) return;
+/// Has the event loop look after the link when nobody has come back to it after a moment. false without memory.
+bool Link::ask_loop() noexcept {
+    if (attended_.exchange(true)) return true;
     try {
         EventLoop::instance().attend(weak_from_this());
+        return true;
     } catch (const std::bad_alloc &) {
-        attended_ = false;
-        settled_readers_ = readers_.load();
-        settle();
+        return attended_ = false;
     }
+}
+
+/// The same in any case, if need be at once.
+void Link::leave_to_loop() noexcept {
+    if (ask_loop()) return;
+    settled_readers_ = readers_.load();
+    settle();
 }
 
 bool Link::settle() {
@@ -156,7 +164,7 @@ bool Link::settle() {
     attended_ = false;
     // Whoever leaves something to the loop from here on asks for attention again.
     flush();
-    if (reads_always()) ready(false);
+    ready(true);
     return true;
 }
 

@@ -197,6 +197,7 @@ private:
     void drop_sent(size_t left) noexcept;
     void write_queue(std::unique_lock<std::mutex> &lock);
     void watch() noexcept;
+    bool ask_loop() noexcept;
     void leave_to_loop() noexcept;
     void fail() noexcept;
     void replace(std::shared_ptr<Stream> &side);

@@ -8,6 +8,7 @@
 #include <atomic>
 #include <cmath>
 #include <csignal>
+#include <dlfcn.h>
 #include <fcntl.h>
 #include <filesystem>
 #include <fstream>
@@ -19,11 +20,23 @@
 #include <poll.h>
 #include <semaphore>
 #include <set>
+#include <sys/epoll.h>
 #include <sys/mman.h>
 #include <sys/un.h>
 #include <sys/wait.h>
 #include <thread>
 #include <unistd.h>
+
+/// While this is true, the system has no room for another watch.
+static std::atomic<bool> watches_are_refused{false};
+
+extern "C" [[gnu::visibility("default")]] int epoll_ctl(int loop, int operation, int descriptor,
+                                                        epoll_event *event) noexcept {
+    static const auto system = reinterpret_cast<decltype(&epoll_ctl)>(::dlsym(RTLD_NEXT, "epoll_ctl"));
+    if (operation != EPOLL_CTL_ADD || !watches_are_refused) return system(loop, operation, descriptor, event);
+    errno = ENOSPC;
+    return -1;
+}
 
 namespace tanvoro {
 namespace {
@@ -987,6 +1000,22 @@ TEST(Transport, DeliversMessagesInOrderWhileCallbacksCall) {
     want(client, 76000);
     client.ask("");
     EXPECT_EQ(check_monitor_host_status(client.handle.uid), 1);
+}
+
+TEST(Transport, DeliversMessagesWithoutRoomForAnotherWatch) {
+    TestServer server(tell_all);
+    Client client(server.port());
+    want(client, 10);
+    Audience audience(client);
+    watches_are_refused = true;
+    EXPECT_EQ(client.ask("one"), "one");
+    EXPECT_EQ(audience.wait_for(1).size(), 1u);
+    for (size_t i = 2; i < 5; ++i) {
+        std::this_thread::sleep_for(20ms); // so that the event loop has looked after the last one
+        server.first().message({.code = 10, .data_length = 4, .data = "text"});
+        EXPECT_EQ(audience.wait_for(i).size(), i);
+    }
+    watches_are_refused = false;
 }
 
 TEST(Transport, WaitsForACallbackThatItTakesOut) {
