@@ -360,12 +360,13 @@ bool Link::probe_peer() {
         out = out_;
         waits = writing_ || stuck_;
     }
-    // As long as the probe itself has not left, a peer that takes what lies before it is slow, but it is there.
-    // One that has left since the last look may have done so only just now, so its answer still has time.
+    // As long as the probe itself has not left, a peer that takes what lies before it is slow, but it is there: it
+    // has the time of a Patience. A probe that has left since the last look may have done so only just now, so its
+    // answer still has time.
     const uint64_t before = std::exchange(taken_, out->taken());
+    const bool takes = taken_ != before, took = std::exchange(takes_, takes);
     const bool held = waits || out->held_back(), was_held = std::exchange(held_, held);
-    const bool takes = taken_ != before && (held || was_held);
-    if (probed_ != never && !takes) {
+    if (probed_ != never && !((takes || took) && (held || was_held))) {
         fail();
         return false;
     }

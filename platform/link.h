@@ -218,6 +218,7 @@ private:
     std::atomic<Moment> heard_; // when the peer last gave a sign; others may look
     Moment probed_ = never;     // when it was asked for one since then
     uint64_t taken_ = 0;        // Stream::taken() at that moment
+    bool takes_ = false;        // it had changed since the look before
     bool held_ = false;         // something lay here then that was still to be sent
 
     /// A thread that waits for the write role with a large frame.

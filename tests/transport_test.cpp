@@ -372,8 +372,9 @@ TEST(Transport, LimitsTheTimeOfACallWhileItsReplyArrives) {
 /// A way to a server on which requests are slow.
 class SlowRoad {
 public:
-    SlowRoad(const sockaddr *from, const sockaddr *to, socklen_t size)
-        : thread_([this, entrance = listen_at(from, size), to, size] {
+    /// With `piece`, so many bytes of a request pass every 50 milliseconds, and few more find room here.
+    SlowRoad(const sockaddr *from, const sockaddr *to, socklen_t size, int piece = 0)
+        : piece_(piece), thread_([this, entrance = listen_at(from, size), to, size] {
               const int client = ::accept(entrance, nullptr, nullptr),
                         server = ::socket(to->sa_family, SOCK_STREAM, 0);
               EXPECT_EQ(::connect(server, to, size), 0);
@@ -388,14 +389,15 @@ public:
     std::atomic<bool> slow{true};
 
 private:
-    static int listen_at(const sockaddr *address, socklen_t size) {
-        const int entrance = ::socket(address->sa_family, SOCK_STREAM, 0);
+    int listen_at(const sockaddr *address, socklen_t size) const {
+        const int entrance = ::socket(address->sa_family, SOCK_STREAM, 0), room = 8 * piece_;
+        if (piece_ != 0) ::setsockopt(entrance, SOL_SOCKET, SO_RCVBUF, &room, sizeof room);
         EXPECT_EQ(::bind(entrance, address, size), 0);
         EXPECT_EQ(::listen(entrance, 1), 0);
         return entrance;
     }
     void carry(int from, int to, bool requests) {
-        std::vector<char> bytes(64 * 1024);
+        std::vector<char> bytes(requests && piece_ != 0 ? static_cast<size_t>(piece_) : 64 * 1024);
         ssize_t count;
         while ((count = ::recv(from, bytes.data(), bytes.size(), 0)) > 0 &&
                ::send(to, bytes.data(), static_cast<size_t>(count), MSG_NOSIGNAL) == count) {
@@ -406,6 +408,7 @@ private:
         for (int socket : {from, to}) ::shutdown(socket, SHUT_RDWR);
     }
 
+    const int piece_;
     std::thread thread_;
 };
 
@@ -482,10 +485,13 @@ TEST(Transport, ASlowRoadIsNoBrokenLink) {
     from.sin_addr.s_addr = to.sin_addr.s_addr = ::htonl(INADDR_LOOPBACK);
     to.sin_port = ::htons(static_cast<uint16_t>(server.port()));
     from.sin_port = ::htons(static_cast<uint16_t>(TestServer().port())); // free again
-    SlowRoad road(reinterpret_cast<sockaddr *>(&from), reinterpret_cast<sockaddr *>(&to), sizeof to);
+    // It takes 40 KB in a second, but its system only tells when there is room for many more again.
+    SlowRoad road(reinterpret_cast<sockaddr *>(&from), reinterpret_cast<sockaddr *>(&to), sizeof to, 2048);
     Client client(::ntohs(from.sin_port));
-    const std::string request(12 * 1024 * 1024, 'x');
-    EXPECT_EQ(client.call({.name = "long", .request = bytes_of(request), .idle_timeout_seconds = 1}), 0);
+    const std::string request(200 * 1024, 'x');
+    clock_set_speed(18); // the server is probed after less than half a second
+    EXPECT_EQ(client.call({.name = "long", .request = bytes_of(request)}), 0);
+    clock_set_speed(1);
     tanvoro_trpc_io_disconnect(client.handle.uid);
 }
 
