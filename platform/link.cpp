@@ -333,9 +333,9 @@ SocketWait Link::wait_for_socket(int descriptor, short events, Moment end, Seat 
     }
     const SocketWait result = tanvoro::wait_for_socket(descriptor, events, end, &seat.interrupt_);
     std::lock_guard lock(mutex_);
-    seat.interrupt_.clear();
-    seat.interrupt_.release(); // few calls need it, and there may be many connections
-    return result;
+    const bool interrupted = seat.interrupt_.clear(); // perhaps only just now
+    seat.interrupt_.release();                        // few calls need it, and there may be many connections
+    return interrupted ? SocketWait::Interrupted : result;
 }
 
 Moment Link::probe_for_others(Milliseconds silence) noexcept {
@@ -647,11 +647,11 @@ bool Link::write_sending(const Sending &how) {
 /// Seals a frame and writes it, so much at a time, with the write role. What does not go out in time follows later.
 /// false: the link is lost.
 bool Link::write_sealed(TlsSession &session, Stream::Pieces frame, const Sending &how) {
-    size_t least = sealed_at_once;
-    do {
-        if (!seal(session, frame, least) || !write_sending(how)) return false;
-        if (!sending_.empty()) least = SIZE_MAX; // what is not sealed yet is in the caller's memory
-    } while (!all_sent(frame));
+    while (!all_sent(frame)) {
+        if (!seal(session, frame, sealed_at_once) || !write_sending(how)) return false;
+        // What is not sealed yet is in the caller's memory.
+        if (!sending_.empty()) return all_sent(frame) || seal(session, frame, SIZE_MAX);
+    }
     return true;
 }
 

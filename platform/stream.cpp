@@ -33,10 +33,12 @@ void Interrupt::raise() noexcept {
     raised_ = true;
 }
 
-void Interrupt::clear() noexcept {
+bool Interrupt::clear() noexcept {
     uint64_t count;
-    if (raised_.exchange(false) && descriptor_) [[maybe_unused]]
+    const bool raised = raised_.exchange(false);
+    if (raised && descriptor_) [[maybe_unused]]
         ssize_t read = ::read(descriptor_.get(), &count, sizeof count);
+    return raised;
 }
 
 SocketWait wait_for_socket(int descriptor, short events, Moment end, const Interrupt *interrupt) noexcept {
@@ -49,7 +51,7 @@ SocketWait wait_for_socket(int descriptor, short events, Moment end, const Inter
         if (found > 0) return polled[1].revents != 0 ? SocketWait::Interrupted : SocketWait::Ready;
         if (found < 0 && errno != EINTR) return SocketWait::Ready; // the next read or write tells what is wrong
         if (end != never && clock_now() >= end) return SocketWait::TimeOver;
-        if (deaf) return SocketWait::Interrupted;
+        if (deaf && interrupt->raised()) return SocketWait::Interrupted;
     }
 }
 

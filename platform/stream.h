@@ -43,7 +43,9 @@ public:
     /// Nobody waits with it for now.
     void release() noexcept { descriptor_ = Descriptor(); }
     void raise() noexcept;
-    void clear() noexcept;
+    bool raised() const noexcept { return raised_; }
+    /// Whether it was raised.
+    bool clear() noexcept;
     int descriptor() const noexcept { return descriptor_.get(); }
 
 private:

@@ -495,6 +495,105 @@ TEST(Transport, ASlowRoadIsNoBrokenLink) {
     tanvoro_trpc_io_disconnect(client.handle.uid);
 }
 
+/// Sends the thread that makes it a signal every few milliseconds, as profilers and players do, for 10 seconds at
+/// most: whoever begins his wait anew with each of them is free then.
+class Ticks {
+public:
+    Ticks()
+        : former_(std::signal(SIGUSR1, [](int) {})), thread_([this, waiting = ::pthread_self()] {
+              for (; left > 0; --left) {
+                  ::pthread_kill(waiting, SIGUSR1);
+                  std::this_thread::sleep_for(4ms);
+              }
+          }) {}
+    ~Ticks() {
+        EXPECT_GT(left.exchange(0), 0) << "the wait has not ended before the signals";
+        thread_.join();
+        std::signal(SIGUSR1, former_);
+    }
+
+private:
+    std::atomic<int> left{2500};
+    void (*const former_)(int);
+    std::thread thread_;
+};
+
+/// Runs something on a ticket that is canceled meanwhile.
+template <class Work>
+int32_t run_canceled(Work work) {
+    TanvoroNBTicket ticket{};
+    EXPECT_EQ(nb_begin(&ticket, "canceled"), 0);
+    std::thread canceling([&] {
+        std::this_thread::sleep_for(100ms);
+        nb_cancel(&ticket);
+    });
+    const int32_t result = work(&ticket);
+    canceling.join();
+    nb_end(ticket.ticket_id, result);
+    nb_wait_check_progress_and_destroy(&ticket, nullptr, nullptr, nullptr);
+    return result;
+}
+
+TEST(Transport, SignalsLeaveEveryWaitItsEnd) {
+    Authority authority;
+    ::setenv("SSL_CERT_FILE", authority.file().c_str(), 1);
+    const LocalFolder local;
+    std::promise<void> end;
+    const auto hang = [ended = end.get_future().share()](ServerEnd &connection, Request &request) {
+        if (request.procedure == "first") return echo(connection, request);
+        ended.wait();
+    };
+    TestServer plain(hang), tls(hang, authority.server("127.0.0.1")), pipe(hang, {.pipe = local.path("pipe")});
+    const std::string large(32 * 1024 * 1024, 'x'); // no socket takes so much
+    clock_set_speed(10);
+    const struct {
+        const char *name;
+        const TestServer &server;
+        bool sealed = false;
+        bool over_pipe = false;
+    } roads[] = {{"plain", plain}, {"TLS", tls}, {"sealed", plain, true}, {"pipe", plain, false, true}};
+    for (const auto &road : roads)
+        for (const std::string &request : {std::string(), large}) {
+            SCOPED_TRACE(road.name + std::string(request.empty() ? ", for the answer" : ", for the socket"));
+            Client client(road.server.port(), &road.server == &tls);
+            EXPECT_EQ(client.ask("", "first", road.sealed), "");
+            if (road.over_pipe) {
+                EXPECT_EQ(trpc_dpipe_init(client.handle.uid, local.path("pipe").c_str()), 0);
+            }
+            EXPECT_EQ(client.call({.name = "hang", .one_way = true}), 0);
+            RemoteCall call{.name = "hang", .request = bytes_of(request), .sealed = road.sealed};
+            const Ticks ticks;
+            EXPECT_EQ(run_canceled([&](TanvoroNBTicket *ticket) {
+                          call.ticket = ticket;
+                          return client.call(call);
+                      }),
+                      call_canceled);
+            call.ticket = nullptr;
+            call.timeout_seconds = 1; // by now the socket is full from the start
+            EXPECT_EQ(client.call(call), call_timed_out);
+        }
+    end.set_value();
+
+    const int silent = ::socket(AF_INET, SOCK_STREAM, 0);
+    sockaddr_in address{};
+    socklen_t length = sizeof address;
+    ::listen(silent, 10);
+    ::getsockname(silent, reinterpret_cast<sockaddr *>(&address), &length);
+    const auto open = [&](int32_t ssl_mode, int32_t timeout_seconds, TanvoroNBTicket *ticket) {
+        int32_t version = 0;
+        return tanvoro_trpc_io_initialize("127.0.0.1", ntohs(address.sin_port), &version, timeout_seconds, ssl_mode,
+                                          ticket);
+    };
+    for (const int32_t ssl_mode : {0, 1}) {
+        SCOPED_TRACE(ssl_mode == 0 ? "greeting" : "TLS handshake");
+        const Ticks ticks;
+        EXPECT_LT(open(ssl_mode, 1, nullptr), 0);
+        EXPECT_LT(run_canceled([&](TanvoroNBTicket *ticket) { return open(ssl_mode, 0, ticket); }), 0);
+    }
+    ::close(silent);
+    clock_set_speed(1);
+}
+
 // ---- Calls without a thread
 
 /// A call that ends its ticket itself.
