@@ -114,9 +114,7 @@ void Link::replace(std::shared_ptr<Stream> &side) {
 
 bool Link::move_writing(Milliseconds silence) {
     std::unique_lock lock(out_mutex_);
-    wait_until(out_free_, lock, never, [&] { return !writing_ || lost_; });
-    if (lost_) return false;
-    writing_ = true;
+    if (!take_turn(lock, {.end = never})) return false;
     bool alive = take_queue(lock);
     FrameStart moved(FrameType::Moved);
     std::array<std::span<const uint8_t>, 2> pieces{sending_.bytes().subspan(sent_), moved.bytes()};
@@ -458,25 +456,33 @@ void Link::ready(bool writable) {
 // ---- Writing
 
 /// Waits for the write role, behind those who have come before: who gets it by chance may run into his time limit
-/// while others send one frame after another. False when it has not come in time, or the seat is done.
-bool Link::wait_for_turn(std::unique_lock<std::mutex> &lock, const Sending &how) {
+/// while others send one frame after another. False when it has not come in time, the seat is done or the link
+/// lost.
+bool Link::take_turn(std::unique_lock<std::mutex> &lock, const Sending &how) {
+    if (lost_) return false;
+    if (!std::exchange(writing_, true)) return true;
     Turn own, **place = &next_turn_;
     while (*place) place = &(*place)->behind;
     *place = &own;
-    const auto has_come = [&] { return !writing_ && next_turn_ == &own; };
-    wait_until(own.signal, lock, how.end, [&] { return has_come() || lost_ || (how.seat && how.seat->done); });
-    const bool goes_on = has_come() || lost_;
+    wait_until(own.signal, lock, how.end, [&] { return own.come || lost_ || (how.seat && how.seat->done); });
+    if (own.come) return true;
     for (place = &next_turn_; *place != &own;) place = &(*place)->behind;
     *place = own.behind;
-    return goes_on;
+    return false;
 }
 
+/// Hands the write role to the next one, who also sends what is left.
 void Link::pass_turn() noexcept {
-    if (next_turn_) next_turn_->signal.notify_one();
+    if (!next_turn_) {
+        writing_ = false;
+        return;
+    }
+    Turn &next = *std::exchange(next_turn_, next_turn_->behind);
+    next.come = true;
+    next.signal.notify_one();
 }
 
 void Link::wake_writers() noexcept {
-    out_free_.notify_all();
     for (Turn *turn = next_turn_; turn; turn = turn->behind) turn->signal.notify_one();
 }
 
@@ -485,20 +491,21 @@ Link::Sent Link::send(std::span<const uint8_t> head, const Body &body, const Sen
     std::array<std::span<const uint8_t>, 5> pieces{{{}, head, body.parts[0], body.parts[1], body.parts[2]}};
     const Stream::Pieces frame = Stream::Pieces(pieces).subspan(1);
     std::unique_lock lock(out_mutex_);
-    const bool large = queued_.size() + head.size() + body.size() > queue_max;
-    if (large && (writing_ || next_turn_) && how.end != at_once && !wait_for_turn(lock, how)) return Sent::No;
     if (lost_) return Sent::Lost;
+    const bool large = queued_.size() + head.size() + body.size() > queue_max;
+    const bool waits = large && writing_ && how.end != at_once;
+    if (waits && !take_turn(lock, how)) return lost_ ? Sent::Lost : Sent::No;
     if (how.waits_for_nobody && (stuck_ || queued_.size() > queue_max || body.size() > unattended_max))
         return Sent::No;
     std::shared_ptr<TlsSession> session; // that the frame is sealed in
     if ((how.sealed || seal_everything_) && !out_->encrypted()) {
         if (seal_ && seal_->ready()) session = seal_;
         if (!session && how.sealed) {
-            pass_turn();
+            if (waits) write_queue(lock);
             return Sent::Unsealed;
         }
     }
-    if (writing_ || how.later) {
+    if (!waits && (writing_ || how.later)) {
         const bool somebody_sends = writing_;
         const bool queued = queue(frame, session);
         lock.unlock();
@@ -655,10 +662,11 @@ bool Link::write_sealed(TlsSession &session, Stream::Pieces frame, const Sending
     return true;
 }
 
-/// Sends what others have queued, as far as the socket takes it, and leaves the write role. Releases the lock.
+/// Sends what others have queued, as far as the socket takes it, and leaves the write role. Releases the lock. When
+/// somebody waits for the role, that is left to him: more might be queued again and again.
 void Link::write_queue(std::unique_lock<std::mutex> &lock) {
     bool stuck = false;
-    while (!lost_ && !stuck) {
+    while (!lost_ && !stuck && !next_turn_) {
         bool alive = true;
         if (!sending_.empty())
             lock.unlock();
@@ -671,8 +679,6 @@ void Link::write_queue(std::unique_lock<std::mutex> &lock) {
         if (!alive) fail();
         lock.lock();
     }
-    writing_ = false;
-    out_free_.notify_all();
     pass_turn();
     const bool changed = stuck_.exchange(stuck) != stuck; // before the next one writes
     lock.unlock();

@@ -185,7 +185,7 @@ private:
     bool write(Stream::Pieces pieces, const Sending &how) {
         return write(pieces, how.end, how.seat, how.seat ? how.seat->silence : Milliseconds(0));
     }
-    bool wait_for_turn(std::unique_lock<std::mutex> &lock, const Sending &how);
+    bool take_turn(std::unique_lock<std::mutex> &lock, const Sending &how);
     void pass_turn() noexcept;
     void wake_writers() noexcept;
     bool write_sending(const Sending &how);
@@ -221,14 +221,14 @@ private:
     bool takes_ = false;        // it had changed since the look before
     bool held_ = false;         // something lay here then that was still to be sent
 
-    /// A thread that waits for the write role with a large frame.
+    /// A thread that waits for the write role.
     struct Turn {
         std::condition_variable signal;
+        bool come = false; // the role is the thread's now, and it must pass it on, whatever else has happened
         Turn *behind = nullptr;
     };
 
     std::mutex out_mutex_;
-    std::condition_variable out_free_;
     Turn *next_turn_ = nullptr;                 // who gets the write role next; the others stand behind
     bool writing_ = false;                      // somebody has the write role
     Buffer queued_;                             // frames that the one with the write role sends too
