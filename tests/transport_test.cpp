@@ -1,5 +1,5 @@
 // Both ends of the wire, with a server that knows no procedures: whatever a test makes of the requests.
-#include "platform/frame.h"
+#include "platform/greeting.h"
 #include "platform/server_end.h"
 #include "platform/ticket.h"
 #include "wire.h"
@@ -17,6 +17,7 @@
 #include <linux/tcp.h>
 #include <list>
 #include <map>
+#include <openssl/ssl.h>
 #include <poll.h>
 #include <semaphore>
 #include <set>
@@ -1251,6 +1252,134 @@ TEST(Transport, SealsSecrets) {
     EXPECT_NE(seen.find("open words"), std::string::npos);
     for (const char *secret : {"KKKKKKKK", "LLLLLLLL", "secret"})
         EXPECT_EQ(seen.find(secret), std::string::npos) << secret;
+}
+
+/// A server that a test makes of the bare frames of its one client. What it does not answer has no answer.
+class FrameServer {
+public:
+    using Answer = std::function<void(int socket, const Frame &frame)>;
+    explicit FrameServer(Answer answer) : answer_(std::move(answer)), socket_(::socket(AF_INET, SOCK_STREAM, 0)) {
+        sockaddr_in address{};
+        socklen_t length = sizeof address;
+        ::listen(socket_, 1);
+        ::getsockname(socket_, reinterpret_cast<sockaddr *>(&address), &length);
+        port = ntohs(address.sin_port);
+        thread_ = std::thread([this] { serve(::accept(socket_, nullptr, nullptr)); });
+    }
+    ~FrameServer() {
+        thread_.join();
+        ::close(socket_);
+    }
+
+    static bool send(int socket, FrameStart start, std::string_view body = {}) {
+        const std::string frame = text_of(start.bytes(body.size())) + std::string(body);
+        return ::send(socket, frame.data(), frame.size(), MSG_NOSIGNAL) == static_cast<ssize_t>(frame.size());
+    }
+
+    int port;
+
+private:
+    void serve(int client) {
+        FrameReader reader;
+        Frame frame;
+        for (ssize_t count = 0; count >= 0;) {
+            while (reader.next(frame) == FrameReader::Next::Frame) answer_(client, frame);
+            const std::span<uint8_t> room = reader.room();
+            count = ::recv(client, room.data(), room.size(), 0);
+            if (count == 0) break;
+            reader.received(static_cast<size_t>(std::max<ssize_t>(count, 0)));
+        }
+        ::close(client);
+    }
+
+    const Answer answer_;
+    const int socket_;
+    std::thread thread_;
+};
+
+TEST(Transport, TakesNoGreetingOfTwoGigabytes) {
+    size_t taken = 0;
+    FrameServer server([&](int socket, const Frame &) {
+        const std::string piece(1024 * 1024, '.');
+        FrameStart welcome = welcome_frame({.version = 17});
+        const std::span<const uint8_t> start = welcome.bytes(frame_body_max);
+        for (ssize_t sent = ::send(socket, start.data(), start.size(), MSG_NOSIGNAL);
+             sent > 0 && taken < frame_body_max; taken += static_cast<size_t>(sent))
+            sent = ::send(socket, piece.data(), piece.size(), MSG_NOSIGNAL);
+    });
+    EXPECT_EQ(Client(server.port).handle.uid, open_no_server);
+    EXPECT_LT(taken, 64u * 1024 * 1024) << "the sockets may hold some";
+}
+
+/// The server's end of an inner session, which can say half a sentence.
+class HalfSpokenSession {
+public:
+    HalfSpokenSession() : context_(SSL_CTX_new(TLS_server_method()), SSL_CTX_free) {
+        Authority authority;
+        const std::string file = authority.server("127.0.0.1").key_file;
+        SSL_CTX_use_certificate_file(context_.get(), file.c_str(), SSL_FILETYPE_PEM);
+        SSL_CTX_use_PrivateKey_file(context_.get(), file.c_str(), SSL_FILETYPE_PEM);
+        SSL_CTX_set_num_tickets(context_.get(), 0);
+        SSL_CTX_set_max_send_fragment(context_.get(), 512);
+        SSL_CTX_set_session_ticket_cb(
+            context_.get(),
+            [](SSL *session, void *) { // makes the ticket longer than a record
+                const std::string text(2000, '.');
+                return SSL_SESSION_set1_ticket_appdata(SSL_get_session(session), text.data(), text.size());
+            },
+            nullptr, nullptr);
+        session_.reset(SSL_new(context_.get()));
+        SSL_set_bio(session_.get(), BIO_new(BIO_s_mem()), BIO_new(BIO_s_mem()));
+        SSL_set_accept_state(session_.get());
+    }
+
+    /// What it answers in the handshake.
+    std::string hear(std::span<const uint8_t> records) {
+        BIO_write(SSL_get_rbio(session_.get()), records.data(), static_cast<int>(records.size()));
+        SSL_do_handshake(session_.get());
+        return said();
+    }
+    /// The first record of a longer handshake message.
+    std::string half_a_message() {
+        SSL_new_session_ticket(session_.get());
+        SSL_do_handshake(session_.get());
+        const std::string records = said();
+        EXPECT_GT(records.size(), 1000u);
+        return records.substr(0, 5 + 256 * static_cast<uint8_t>(records[3]) + static_cast<uint8_t>(records[4]));
+    }
+
+private:
+    std::string said() {
+        char *bytes;
+        const long size = BIO_get_mem_data(SSL_get_wbio(session_.get()), &bytes);
+        std::string records(bytes, static_cast<size_t>(size));
+        BIO_reset(SSL_get_wbio(session_.get()));
+        return records;
+    }
+
+    std::unique_ptr<SSL_CTX, decltype(&SSL_CTX_free)> context_;
+    std::unique_ptr<SSL, decltype(&SSL_free)> session_{nullptr, SSL_free};
+};
+
+TEST(Transport, HalfAHandshakeMessageHoldsUpNoSealedCall) {
+    HalfSpokenSession session;
+    bool spoken = false;
+    FrameServer server([&](int socket, const Frame &frame) {
+        const uint32_t id = frame.header.id;
+        if (frame.header.type == FrameType::Hello)
+            FrameServer::send(socket, welcome_frame({.version = 17, .con_handle = 1001}));
+        if (frame.header.type == FrameType::Secure)
+            FrameServer::send(socket, FrameStart(FrameType::Reply, id), session.hear(frame.body));
+        if (frame.header.type != FrameType::Sealed || std::exchange(spoken, true)) return;
+        session.hear(frame.body);
+        FrameServer::send(socket, FrameStart(FrameType::Sealed), session.half_a_message());
+    });
+    Client client(server.port);
+    const RemoteCall call{.name = "secret", .timeout_seconds = 5, .sealed = true};
+    EXPECT_EQ(call_while_time_passes(client, 60s, call), call_timed_out); // and the half has come
+    const Moment start = clock_now();
+    EXPECT_EQ(call_while_time_passes(client, 60s, call), call_link_lost) << "the session can say nothing more";
+    EXPECT_LT(clock_now() - start, 30s);
 }
 
 /// Memory that nobody can read at first: who tries to stands still until it is unlocked.
