@@ -42,6 +42,8 @@
 #include <fstream>
 #include <functional>
 #include <mutex>
+#include <semaphore>
+#include <source_location>
 #include <thread>
 #include <unistd.h>
 
@@ -66,6 +68,29 @@ bool eventually(Condition holds) {
     }
     return true;
 }
+
+/// Watches over a wait that has no bound of its own: after a minute the test fails at that line, and `end` ends it.
+class Bound {
+public:
+    using Line = std::source_location;
+
+    template <class End>
+    Bound(const Line &line, End end)
+        : thread_([this, line, end] {
+              if (over_.try_acquire_for(60s)) return;
+              ADD_FAILURE_AT(line.file_name(), static_cast<int>(line.line()))
+                  << "this has not ended after a minute";
+              end();
+          }) {}
+    ~Bound() {
+        over_.release();
+        thread_.join();
+    }
+
+private:
+    std::binary_semaphore over_{0};
+    std::thread thread_;
+};
 
 /// Whether every other thread of the program waits for something.
 inline bool others_wait() {
@@ -121,14 +146,15 @@ public:
     operator TanvoroNBTicket *() noexcept { return &ticket_; }
 
     /// Waits for the end of the call.
-    TanvoroResult result() {
+    TanvoroResult result(const Bound::Line &line = Bound::Line::current()) {
+        const Bound bound(line, [this] { NB_cancel(&ticket_); });
         TanvoroResult result = TANVORO_RESULT_PENDING;
         EXPECT_EQ(NB_blockAndCheck(&ticket_, &result), TANVORO_RESULT_OK);
         return result;
     }
-    TanvoroResult cancel() {
+    TanvoroResult cancel(const Bound::Line &line = Bound::Line::current()) {
         EXPECT_EQ(NB_cancel(&ticket_), TANVORO_RESULT_OK);
-        return result();
+        return result(line);
     }
     float percent() {
         float percent = -1;

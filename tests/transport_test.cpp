@@ -117,6 +117,22 @@ struct Client : BareConnection {
     mutable Buffer reply;
 };
 
+/// Waits for the end of a ticket.
+int32_t result_of(TanvoroNBTicket &ticket, const Bound::Line &line) {
+    const Bound bound(line, [&] { nb_cancel(&ticket); });
+    int32_t value = 0;
+    nb_wait_check_progress_and_destroy(&ticket, nullptr, nullptr, &value);
+    return value;
+}
+
+/// Waits for what another thread is to tell.
+template <class T>
+T news(std::future<T> future, const Bound::Line &line = Bound::Line::current()) {
+    if (future.wait_for(60s) == std::future_status::ready) return future.get();
+    ADD_FAILURE_AT(line.file_name(), static_cast<int>(line.line())) << "nobody has told this in a minute";
+    return T();
+}
+
 /// A call on a ticket.
 struct TicketedCall {
     TicketedCall(const Client &client, RemoteCall call) : client(client), call(call) {
@@ -130,11 +146,7 @@ struct TicketedCall {
         ::pthread_sigmask(SIG_UNBLOCK, &all, nullptr);
         return trpc_call(client.handle.uid, call, reply);
     }
-    int32_t result() {
-        int32_t value = 0;
-        nb_wait_check_progress_and_destroy(&ticket, nullptr, nullptr, &value);
-        return value;
-    }
+    int32_t result(const Bound::Line &line = Bound::Line::current()) { return result_of(ticket, line); }
 
     const Client &client;
     RemoteCall call;
@@ -266,11 +278,11 @@ TEST(Transport, CancelsCallsAndTellsTheServer) {
     });
     Client client(server.port());
     TicketedCall hanging(client, {.name = "hang"});
-    reached.get_future().wait();
+    news(reached.get_future());
     EXPECT_EQ(client.ask("others go on"), "others go on");
     nb_cancel(&hanging.ticket);
     EXPECT_EQ(hanging.result(), call_canceled);
-    EXPECT_GT(canceled.get_future().get(), 0u);
+    EXPECT_GT(news(canceled.get_future()), 0u);
     EXPECT_EQ(client.ask("still here"), "still here");
 }
 
@@ -615,11 +627,7 @@ struct Started : StartedCall {
         nb_check_progress(&ticket, nullptr, nullptr, &value);
         return value;
     }
-    int32_t result() {
-        int32_t value = 0;
-        nb_wait_check_progress_and_destroy(&ticket, nullptr, nullptr, &value);
-        return value;
-    }
+    int32_t result(const Bound::Line &line = Bound::Line::current()) { return result_of(ticket, line); }
 
     TanvoroNBTicket ticket{};
     int32_t answer;
@@ -651,7 +659,7 @@ TEST(StartedCalls, EndInEveryWay) {
             Started call(client, {.name = "slow", .timeout_seconds = way.timeout_seconds});
             std::vector<std::thread> threads;
             for (int i = 0; i < waiting; ++i) threads.emplace_back([&] { nb_wait(&call.ticket); });
-            const uint32_t id = asked.get_future().get();
+            const uint32_t id = news(asked.get_future());
             EXPECT_EQ(call.now(), TANVORO_RESULT_PENDING);
             if (waiting != 0) std::this_thread::sleep_for(2ms); // so that they do
             way.happens(server.first(), call.ticket, id);
@@ -764,14 +772,15 @@ TEST(StartedCalls, LeaveAProbeItsTime) {
 
 /// Runs the clock on while a call waits, not so fast that a server that is there seems to be silent.
 int32_t call_while_time_passes(const Client &client, std::chrono::seconds time,
-                               const RemoteCall &request = {.name = "slow"}) {
+                               const RemoteCall &request = {.name = "slow"},
+                               const Bound::Line &line = Bound::Line::current()) {
     clock_set_speed(20);
     const Moment end = clock_now() + time;
     auto call = std::async(std::launch::async, [&] { return client.call(request); });
     while (call.wait_for(1ms) != std::future_status::ready && clock_now() < end) continue;
     clock_set_speed(1);
     if (call.wait_for(0s) != std::future_status::ready) tanvoro_trpc_io_disconnect(client.handle.uid);
-    return call.get();
+    return news(std::move(call), line);
 }
 
 TEST(Transport, LeavesRepliesWhereTheCallerHasRoom) {
@@ -894,7 +903,7 @@ TEST(Transport, NoticesADeadPathWhileNobodyCalls) {
     tanvoro_init_packager(&client.handle, &extension);
     EXPECT_EQ(client.ask("first"), "first");
     std::this_thread::sleep_for(300ms); // until both ends have confirmed what they got, and the path is silent
-    const std::unique_ptr<ServerEnd> end = accepted.get();
+    const std::unique_ptr<ServerEnd> end = news(std::move(accepted));
     if (!vanish(listener->port())) GTEST_SKIP() << "needs the right to silence a socket";
     EXPECT_EQ(extension.fubar, connection_up);
     EXPECT_TRUE(eventually([&] { return extension.fubar == connection_lost; }));
@@ -1134,13 +1143,13 @@ TEST(Transport, WaitsForACallbackThatItTakesOut) {
     std::atomic<bool> returned{false};
     Audience busy(client, [&](const TanvoroConMessage &) {
         inside.set_value();
-        leave.get_future().wait();
+        news(leave.get_future());
         returned = true;
     });
     Audience elsewhere(second);
     client.ask("");
     client.ask("");
-    inside.get_future().wait();
+    news(inside.get_future());
     second.ask("");
     EXPECT_EQ(elsewhere.wait_for(1).size(), 1u) << "a callback that waits holds up only its own connection";
 
