@@ -360,6 +360,19 @@ TEST(Records, NestToALimit) {
 }
 
 TEST(Records, CountsAreComparedWithTheBytesThatAreLeft) {
+    // Where memory was asked for first, there would not be enough for rows of this size.
+    const Field number[] = {{.type = Type::Int32}};
+    const Record row{"Row", 1 << 20, number};
+    const Field list[] = {
+        {.type = Type::Record, .form = Form::Row, .count = 1, .offset = offsetof(Lists, first), .record = &row},
+        {.type = Type::Int32, .offset = offsetof(Lists, first_count)}};
+    Buffer rows;
+    rows.put<uint8_t>(1);
+    rows.put(0x7FFFFFFF);
+    rows.put(0x7FFFFFFF);
+    rows.put<int32_t>(0);
+    EXPECT_EQ(decode_record(rows.bytes(), {"Rows", sizeof(Lists), list}), nullptr);
+
     for (uint32_t count : {3u, 0x10000000u, 0x7FFFFFFFu, 0x80000000u, 0xFFFFFFFFu}) {
         Buffer bytes;
         bytes.put<uint8_t>(1);
@@ -367,6 +380,16 @@ TEST(Records, CountsAreComparedWithTheBytesThatAreLeft) {
         bytes.put(count); // subattributes, of which two follow
         bytes.put<uint16_t>(0);
         EXPECT_EQ(decode_record(bytes.bytes(), TanvoroAttributes_record), nullptr) << count;
+    }
+
+    for (const int32_t count : {0, -1}) { // of lists that are absent
+        Buffer bytes;
+        bytes.put<uint8_t>(1);
+        bytes.put(count);
+        for (int list = 0; list < 4; ++list) bytes.put<uint32_t>(0xFFFFFFFF);
+        const RecordOwner<TanvoroAttributes> read(
+            static_cast<TanvoroAttributes *>(decode_record(bytes.bytes(), TanvoroAttributes_record)));
+        EXPECT_EQ(read != nullptr, count == 0) << count;
     }
 }
 
