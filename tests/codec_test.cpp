@@ -208,6 +208,23 @@ TEST(Codec, OutputsThatAreNotWantedAreDropped) {
     tanvoro_core_free(values);
 }
 
+TEST(Codec, WhatHasLandedMustBeTheWholeArray) {
+    const Procedure &read = *find_procedure("DL_readResult"); // session, buf, length
+    char buffer[10];
+    for (const int32_t told : {5, 4, 6}) {
+        int32_t length = sizeof buffer, result = 1;
+        const Slot arguments[] = {{}, slot(buffer), slot(&length), {}};
+        const Landing landing = landing_of(read, arguments);
+        Buffer reply;
+        for (const int32_t number : {0, told, told}) reply.put(number); // result, length, length of buf
+        ASSERT_EQ(reply.size(), landing.before);
+        EXPECT_EQ(trpc_client_trpc_sscanf(reply.bytes(), read, &result, arguments, landing.room.first(5)),
+                  told == 5 ? 0 : codec_undecodable)
+            << told;
+        EXPECT_EQ(length, told == 5 ? 5 : 10);
+    }
+}
+
 TEST(Codec, ListsThatTheLibraryAllocatesAreNotCut) {
     const Procedure &strings = *find_procedure("LOCL_getStrings"); // handle, keys, values, num_keys
     const char *answers[] = {"one", "two"}, *keys[] = {"key"};
