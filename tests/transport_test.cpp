@@ -491,6 +491,52 @@ TEST(Transport, LargeRequestsTakeTurns) {
     EXPECT_LE(most, 3 * callers);
 }
 
+/// Runs something on a ticket that is canceled meanwhile.
+template <class Work>
+int32_t run_canceled(Work work, std::chrono::microseconds after = 100ms) {
+    TanvoroNBTicket ticket{};
+    EXPECT_EQ(nb_begin(&ticket, "canceled"), 0);
+    std::thread canceling([&] {
+        std::this_thread::sleep_for(after);
+        nb_cancel(&ticket);
+    });
+    const int32_t result = work(&ticket);
+    canceling.join();
+    nb_end(ticket.ticket_id, result);
+    nb_wait_check_progress_and_destroy(&ticket, nullptr, nullptr, nullptr);
+    return result;
+}
+
+TEST(Transport, WhoeverLeavesPassesHisTurnOn) {
+    TestServer server([](ServerEnd &end, Request &request) {
+        if (request.kind == Request::Kind::Call) end.reply(request.id, 0, {});
+    });
+    Client client(server.port());
+    const Bound bound(Bound::Line::current(), [&] { tanvoro_trpc_io_disconnect(client.handle.uid); });
+    const std::string bytes(1024 * 1024, 'x');
+    std::vector<std::thread> threads;
+    for (int thread = 0; thread < 8; thread++)
+        threads.emplace_back([&, thread] {
+            for (int round = 0; round < 50; round++) {
+                const bool sealed = thread % 4 == 0; // the first ones make the session first
+                Buffer reply;
+                const int32_t status = run_canceled(
+                    [&](TanvoroNBTicket *ticket) {
+                        return trpc_call(client.handle.uid,
+                                         {.name = "large",
+                                          .request = bytes_of(bytes).first(round % 5 == 0 ? 10 : bytes.size()),
+                                          .sealed = sealed,
+                                          .ticket = ticket},
+                                         reply);
+                    },
+                    std::chrono::microseconds(thread * round * 20));
+                EXPECT_TRUE(status == 0 || status == call_canceled) << status;
+            }
+        });
+    for (std::thread &thread : threads) thread.join();
+    EXPECT_EQ(client.call({.name = "last", .request = bytes_of(bytes), .timeout_seconds = 30}), 0);
+}
+
 TEST(Transport, ASlowRoadIsNoBrokenLink) {
     TestServer server([](ServerEnd &end, Request &request) { end.reply(request.id, 0, {}); });
     sockaddr_in from{}, to{};
@@ -530,22 +576,6 @@ private:
     void (*const former_)(int);
     std::thread thread_;
 };
-
-/// Runs something on a ticket that is canceled meanwhile.
-template <class Work>
-int32_t run_canceled(Work work) {
-    TanvoroNBTicket ticket{};
-    EXPECT_EQ(nb_begin(&ticket, "canceled"), 0);
-    std::thread canceling([&] {
-        std::this_thread::sleep_for(100ms);
-        nb_cancel(&ticket);
-    });
-    const int32_t result = work(&ticket);
-    canceling.join();
-    nb_end(ticket.ticket_id, result);
-    nb_wait_check_progress_and_destroy(&ticket, nullptr, nullptr, nullptr);
-    return result;
-}
 
 TEST(Transport, SignalsLeaveEveryWaitItsEnd) {
     Authority authority;
