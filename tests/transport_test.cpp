@@ -23,6 +23,7 @@
 #include <set>
 #include <sys/epoll.h>
 #include <sys/mman.h>
+#include <sys/resource.h>
 #include <sys/un.h>
 #include <sys/wait.h>
 #include <thread>
@@ -635,6 +636,20 @@ TEST(Transport, SignalsLeaveEveryWaitItsEnd) {
     }
     ::close(silent);
     clock_set_speed(1);
+}
+
+TEST(Transport, CancelsWithoutDescriptorsLeft) {
+    TestServer server([](ServerEnd &, Request &) {});
+    Client client(server.port());
+    rlimit former, few;
+    ::getrlimit(RLIMIT_NOFILE, &former);
+    few = former;
+    few.rlim_cur = 3;
+    ::setrlimit(RLIMIT_NOFILE, &few);
+    EXPECT_EQ(
+        run_canceled([&](TanvoroNBTicket *ticket) { return client.call({.name = "hang", .ticket = ticket}); }),
+        call_canceled);
+    ::setrlimit(RLIMIT_NOFILE, &former);
 }
 
 // ---- Calls without a thread
