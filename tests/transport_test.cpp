@@ -1353,15 +1353,17 @@ private:
 
 TEST(Transport, TakesNoGreetingOfTwoGigabytes) {
     size_t taken = 0;
-    FrameServer server([&](int socket, const Frame &) {
-        const std::string piece(1024 * 1024, '.');
-        FrameStart welcome = welcome_frame({.version = 17});
-        const std::span<const uint8_t> start = welcome.bytes(frame_body_max);
-        for (ssize_t sent = ::send(socket, start.data(), start.size(), MSG_NOSIGNAL);
-             sent > 0 && taken < frame_body_max; taken += static_cast<size_t>(sent))
-            sent = ::send(socket, piece.data(), piece.size(), MSG_NOSIGNAL);
-    });
-    EXPECT_EQ(Client(server.port).handle.uid, open_no_server);
+    {
+        FrameServer server([&](int socket, const Frame &) {
+            const std::string piece(1024 * 1024, '.');
+            FrameStart welcome = welcome_frame({.version = 17});
+            const std::span<const uint8_t> start = welcome.bytes(frame_body_max);
+            for (ssize_t sent = ::send(socket, start.data(), start.size(), MSG_NOSIGNAL);
+                 sent > 0 && taken < frame_body_max; taken += static_cast<size_t>(std::max<ssize_t>(sent, 0)))
+                sent = ::send(socket, piece.data(), piece.size(), MSG_NOSIGNAL);
+        });
+        EXPECT_EQ(Client(server.port).handle.uid, open_no_server);
+    }
     EXPECT_LT(taken, 64u * 1024 * 1024) << "the sockets may hold some";
 }
 
