@@ -14,14 +14,16 @@
 #include <fstream>
 #include <future>
 #include <latch>
-#include <linux/tcp.h>
 #include <list>
 #include <map>
+#include <net/if.h>
 #include <openssl/ssl.h>
 #include <poll.h>
+#include <sched.h>
 #include <semaphore>
 #include <set>
 #include <sys/epoll.h>
+#include <sys/ioctl.h>
 #include <sys/mman.h>
 #include <sys/resource.h>
 #include <sys/un.h>
@@ -914,44 +916,59 @@ TEST(Transport, GivesUpAServerThatTakesNothing) {
     end.set_value();
 }
 
-/// Has the server's end of a connection vanish without a word, as if its machine had been switched off.
-bool vanish(int port) {
-    for (int descriptor = 3; descriptor < 1024; ++descriptor) {
-        sockaddr_in own{}, peer{};
-        socklen_t length = sizeof own;
-        if (::getsockname(descriptor, reinterpret_cast<sockaddr *>(&own), &length) != 0 ||
-            own.sin_port != htons(static_cast<uint16_t>(port)) ||
-            ::getpeername(descriptor, reinterpret_cast<sockaddr *>(&peer), &length) != 0)
-            continue;
-        const int on = 1, nothing = ::open("/dev/null", O_RDWR | O_CLOEXEC);
-        const bool silent = ::setsockopt(descriptor, IPPROTO_TCP, TCP_REPAIR, &on, sizeof on) == 0;
-        if (silent) ::dup2(nothing, descriptor);
-        ::close(nothing);
-        return silent;
+/// A network of the test's own, which can be cut: nobody answers then, and nobody says so.
+class OwnNetwork {
+public:
+    OwnNetwork()
+        : former_(::open("/proc/thread-self/ns/net", O_RDONLY | O_CLOEXEC)), there_(::unshare(CLONE_NEWNET) == 0) {
+        set_up(true);
     }
-    return false;
-}
+    ~OwnNetwork() {
+        if (there_) ::setns(former_, CLONE_NEWNET);
+        ::close(former_);
+    }
+
+    explicit operator bool() const noexcept { return there_; }
+    void cut() { set_up(false); }
+
+private:
+    void set_up(bool up) {
+        if (!there_) return;
+        ifreq loopback{};
+        std::strcpy(loopback.ifr_name, "lo");
+        loopback.ifr_flags = up ? IFF_UP : 0;
+        const int any = ::socket(AF_INET, SOCK_DGRAM, 0);
+        EXPECT_EQ(::ioctl(any, SIOCSIFFLAGS, &loopback), 0);
+        ::close(any);
+    }
+
+    const int former_;
+    const bool there_;
+};
 
 TEST(Transport, NoticesADeadPathWhileNobodyCalls) {
-    const std::unique_ptr<Listener> listener = listen({});
-    auto accepted = std::async(std::launch::async, [&] {
-        std::unique_ptr<ServerEnd> end = listener->accept(nullptr);
-        Request request;
-        end->receive(request);
-        echo(*end, request);
-        return end;
-    });
-    TanvoroServerHandleExtension extension;
-    extension.fubar = connection_up;
-    extension.idle_timeout_secs = 1;
-    Client client(listener->port());
-    tanvoro_init_packager(&client.handle, &extension);
-    EXPECT_EQ(client.ask("first"), "first");
-    std::this_thread::sleep_for(300ms); // until both ends have confirmed what they got, and the path is silent
-    const std::unique_ptr<ServerEnd> end = news(std::move(accepted));
-    if (!vanish(listener->port())) GTEST_SKIP() << "needs the right to silence a socket";
-    EXPECT_EQ(extension.fubar, connection_up);
-    EXPECT_TRUE(eventually([&] { return extension.fubar == connection_lost; }));
+    for (const bool writes : {false, true}) {
+        SCOPED_TRACE(writes ? "after the last bytes" : "while it only listens");
+        OwnNetwork network;
+        if (!network) GTEST_SKIP() << "needs the right to make a network";
+        TestServer server;
+        TanvoroServerHandleExtension extension;
+        extension.fubar = connection_up;
+        extension.idle_timeout_secs = 1;
+        Client client(server.port());
+        tanvoro_init_packager(&client.handle, &extension);
+        EXPECT_EQ(client.ask("first"), "first");
+        std::this_thread::sleep_for(300ms); // until both ends have confirmed what they got, and the path is silent
+        network.cut();
+        const auto start = std::chrono::steady_clock::now();
+        if (writes) {
+            EXPECT_EQ(client.call({.name = "last", .one_way = true}), 0);
+        }
+        EXPECT_EQ(extension.fubar, connection_up);
+        EXPECT_TRUE(eventually([&] { return extension.fubar == connection_lost; }));
+        EXPECT_GE(std::chrono::steady_clock::now() - start, 1s);
+        EXPECT_LT(std::chrono::steady_clock::now() - start, 10s) << "a second of silence, and one for the answer";
+    }
 }
 
 TEST(Transport, SurvivesLinksThatAreCutAtAnyMoment) {
