@@ -640,6 +640,7 @@ TEST(Transport, SignalsLeaveEveryWaitItsEnd) {
     clock_set_speed(1);
 }
 
+#ifndef __SANITIZE_ADDRESS__ // which needs descriptors of its own
 TEST(Transport, CancelsWithoutDescriptorsLeft) {
     TestServer server([](ServerEnd &, Request &) {});
     Client client(server.port());
@@ -653,6 +654,7 @@ TEST(Transport, CancelsWithoutDescriptorsLeft) {
         call_canceled);
     ::setrlimit(RLIMIT_NOFILE, &former);
 }
+#endif
 
 // ---- Calls without a thread
 
