@@ -1,6 +1,7 @@
 // The ticket functions: they check the ticket record and put the question to the core library's tickets.
 #include "bodies/nb.h"
 #include "platform/handle.h"
+#include "platform/thread.h"
 #include "platform/ticket.h"
 
 namespace tanvoro {
@@ -120,20 +121,27 @@ TanvoroResult trpc_blocking_NB_registerProgressCallback(TanvoroNBTicket *ticket,
 TanvoroResult trpc_blocking_NB_spawn(TanvoroResult(MSWSTDCALL *callback)(void *), void *local_state,
                                      TanvoroNBTicket *nbticket) {
     if (!callback) return TANVORO_RESULT_PARAMETER_MAY_NOT_BE_NULL;
-    if (!nb_runs_on_caller(nbticket)) return callback(local_state);
-    // A program that waits for the function still relies on a thread that is not its own.
     struct Call {
         TanvoroResult(MSWSTDCALL *callback)(void *);
         void *local_state;
         int32_t ticket_id;
-        TanvoroResult result = TANVORO_RESULT_GENERAL_FAILURE;
+        TanvoroResult result = TANVORO_RESULT_GENERAL_FAILURE; // of a function that ends its thread, too
+
+        void run() {
+            run_program([this] { result = callback(local_state); });
+        }
     } call = {callback, local_state, nbticket->ticket_id};
+    if (!nb_runs_on_caller(nbticket)) {
+        call.run();
+        return call.result;
+    }
+    // A program that waits for the function still relies on a thread that is not its own.
     nb_thread *thread = nullptr;
     const auto run = [](void *state) {
         auto &call = *static_cast<Call *>(state);
         const TicketScope scope(call.ticket_id);
         try {
-            call.result = call.callback(call.local_state);
+            call.run();
         } catch (...) { // from the program
             call.result = result_of_exception();
         }

@@ -6,14 +6,23 @@
 #include <deque>
 #include <new>
 #include <pthread.h>
+#include <setjmp.h>
 #include <thread>
 #include <utility>
+
+// Of these glibc makes its pthread_cleanup_push in C, and so it declares them there alone.
+extern "C" void __pthread_register_cancel(__pthread_unwind_buf_t *place);
+extern "C" void __pthread_unregister_cancel(__pthread_unwind_buf_t *place);
 
 namespace tanvoro {
 
 namespace {
 
 constexpr std::chrono::seconds idle_time{10};
+
+/// The program has ended the thread, which still has work to complete, but gets no other: for the system it is in
+/// its last steps, and setuid() leaves it out.
+constinit thread_local bool ended_by_program = false;
 
 struct Pool {
     std::mutex mutex;
@@ -26,6 +35,7 @@ void work_in_pool(std::function<void()> work) {
     Pool &all = process_wide<Pool>();
     for (;;) {
         work();
+        if (ended_by_program) return;
         work = nullptr;
         std::unique_lock lock(all.mutex);
         ++all.idle;
@@ -81,6 +91,23 @@ void run_on_pool(std::function<void()> work) {
         }
     }
     start_thread([work = std::move(work)]() mutable { work_in_pool(std::move(work)); });
+}
+
+void run_program(void (*code)(void *), void *state) {
+    // pthread_exit() leaves all frames up to the innermost place that is registered, and jumps there.
+    struct Place {
+        __pthread_unwind_buf_t buffer;
+        ~Place() { __pthread_unregister_cancel(&buffer); }
+    } place;
+    if (__sigsetjmp_cancel(place.buffer.__cancel_jmp_buf, 0) != 0) {
+        ended_by_program = true;
+        // An interpreter that ends its threads frees its callbacks next, and then ends the program. Nothing is
+        // called meanwhile.
+        Sleep(1000);
+        return;
+    }
+    __pthread_register_cancel(&place.buffer);
+    code(state);
 }
 
 } // namespace tanvoro

@@ -2,12 +2,12 @@
 // nobody joins them: they may still run when the program ends.
 #pragma once
 
-#include <cxxabi.h>
+#include "platform/table.h"
+
 #include <functional>
 #include <mutex>
 #include <new>
 #include <pthread.h>
-#include <unistd.h>
 
 namespace tanvoro {
 
@@ -43,17 +43,21 @@ private:
     ProcessMutex *next_;
 };
 
-/// Calls a callback of the program's. False when it has thrown, which is its own affair and ends here. Where it
-/// ends its thread, as programs in Python do with callbacks that come at their end, the thread stops in here for
-/// good: the library's work on it cannot be given up half done, and the program ends all the same.
+/// Runs code of the program's, which may throw. It may also end its thread, as interpreters do with callbacks that
+/// come at their end. Then this returns, too, so that the library's work around the code is completed.
+TANVORO_CORE_API void run_program(void (*code)(void *state), void *state);
+
+template <class Code>
+void run_program(Code code) {
+    run_program([](void *code) { (*static_cast<Code *>(code))(); }, &code);
+}
+
+/// Calls a callback of the program's. False when it has thrown, which is its own affair and ends here.
 template <class Callback, class... Arguments>
-[[gnu::no_sanitize("undefined")]] // there is no object behind __forced_unwind
 bool call_program(Callback callback, Arguments... arguments) noexcept {
     try {
-        callback(arguments...);
+        run_program([&] { callback(arguments...); });
         return true;
-    } catch (const abi::__forced_unwind &) {
-        for (;;) ::pause();
     } catch (...) {
         return false;
     }

@@ -1,5 +1,6 @@
 // The library lives in a program that it does not know: it leaves the program's names, signals, children and end to
 // the program.
+#include "platform/clock.h"
 #include "print_server/attr.h"
 #include "print_server/server.h"
 #include <tanvoro/tanvoro.h>
@@ -69,16 +70,50 @@ TEST_F(Guest, AProgramWithTheSameNamesEndsAtAnyTime) {
         for (int i = 0; i < 5; ++i) EXPECT_EQ(run({GUEST_PROGRAM, std::to_string(port), how}), 3) << how;
 }
 
-/// The first is what a program in Python does to an event that comes while it ends.
-TEST_F(Guest, ACallbackMayEndItsThreadOrHaveAFault) {
-    for (const char *how : {"callback", "fault"}) {
-        ASSERT_TRUE(server.wait_for_connections(0));
-        std::thread news([&] {
-            if (server.wait_for_interest(message_attribute)) server.broadcast({.code = message_attribute});
-        });
-        EXPECT_EQ(run({GUEST_PROGRAM, std::to_string(port), how}), 3) << how;
-        news.join();
+/// As interpreters do with callbacks that come at their end.
+TEST_F(Guest, ACallbackMayEndItsThread) {
+    static std::atomic<int> calls;
+    struct Program {
+        [[noreturn]] static void end() {
+            ++calls;
+            pthread_exit(nullptr);
+        }
+    };
+    calls = 0;
+    clock_set_speed(20); // the next call of the program comes after a pause
+    TanvoroServerHandle handle;
+    TanvoroNBTicket events;
+    NB_zero(&events);
+    ASSERT_EQ(connect(handle), TANVORO_RESULT_OK);
+    ASSERT_EQ(ATTR_getEventsEx(
+                  &handle, [](TanvoroAttrEvent *, void *) { Program::end(); }, nullptr, &events),
+              TANVORO_RESULT_OK);
+    ASSERT_TRUE(server.wait_for_interest(message_attribute));
+    for (int event = 1; event <= 3; ++event) {
+        server.broadcast({.code = message_attribute});
+        while (calls < event) std::this_thread::yield();
     }
+    EXPECT_EQ(NB_registerCallback(&events, nullptr, [](char *) { Program::end(); }), TANVORO_RESULT_OK);
+    EXPECT_EQ(NB_cancel_block_destroy(&events), TANVORO_RESULT_OK);
+    EXPECT_EQ(calls, 4);
+
+    const auto work = [](void *) -> TanvoroResult { Program::end(); };
+    EXPECT_EQ(NB_spawn(work, nullptr, nullptr), TANVORO_RESULT_GENERAL_FAILURE);
+    TanvoroResult result = TANVORO_RESULT_OK;
+    EXPECT_EQ(NB_spawn(work, nullptr, &events), TANVORO_RESULT_OK);
+    EXPECT_EQ(NB_blockAndCheck(&events, &result), TANVORO_RESULT_OK);
+    EXPECT_EQ(result, TANVORO_RESULT_GENERAL_FAILURE);
+    EXPECT_EQ(NB_destroy(&events), TANVORO_RESULT_OK);
+    EXPECT_EQ(INIT_disconnectFromServer(&handle, nullptr), TANVORO_RESULT_OK);
+    clock_set_speed(1);
+}
+
+TEST_F(Guest, AFaultInACallbackReachesTheProgramsHandler) {
+    std::thread news([&] {
+        if (server.wait_for_interest(message_attribute)) server.broadcast({.code = message_attribute});
+    });
+    EXPECT_EQ(run({GUEST_PROGRAM, std::to_string(port), "fault"}), 3);
+    news.join();
 }
 
 TEST_F(Guest, AProgramWithoutStandardErrorMayTrace) {

@@ -3,6 +3,7 @@
 #include "api/discov/addresses.h"
 #include "api/discov/search.h"
 #include "api/shared/traced_attributes.h"
+#include "platform/thread.h"
 #include "platform/trace.h"
 
 namespace tanvoro {
@@ -29,7 +30,10 @@ TanvoroResult trpc_blocking_DISCOV_getKyrelList(int32_t timeout_seconds, int32_t
                      .low = ip_lo,
                      .high = ip_hi,
                      .ticket = nbticket};
-    if (callback) search.report = [&](TanvoroDiscoveredKyrelEx &server) { callback(&server, local_state); };
+    if (callback)
+        search.report = [&](TanvoroDiscoveredKyrelEx &server) {
+            run_program([&] { callback(&server, local_state); });
+        };
     std::vector<ServerRecord> servers;
     const TanvoroResult result = run(search, servers);
     if (!kyrels || !num_kyrels || servers.empty()) return result; // nobody could free a list of unknown length
@@ -70,7 +74,7 @@ trpc_blocking_DISCOV_getKyrelListExCallback(int32_t timeout_seconds, const char 
     if (callback)
         search.report = [&](const TanvoroDiscoveredKyrelEx &server) {
             TanvoroDiscoveredKyrel texts = {server.address, server.name, const_cast<char *>(first_device(server))};
-            callback(&texts, local_state);
+            run_program([&] { callback(&texts, local_state); });
         };
     std::vector<ServerRecord> servers;
     return run(search, servers);

@@ -1,10 +1,9 @@
 /* A program that has functions of its own under names that the library uses too, and that ends while the library is
  * at work for it: with calls that get no answer, a subscription, and threads in the middle of calls.
  *     guest_program PORT return|exit|_exit|thread
- * Or it ends after an event whose callback has ended its thread, or by its handler for a fault in the callback:
- *     guest_program PORT callback|fault */
+ * Or it ends by its handler for a fault in the callback of an event:
+ *     guest_program PORT fault */
 #include <pthread.h>
-#include <semaphore.h>
 #include <signal.h>
 #include <stdio.h>
 #include <stdlib.h>
@@ -88,14 +87,14 @@ static void report_fault(int signal) {
     _exit(3);
 }
 
-static sem_t called; /* tells of the callback */
-
 static void MSWSTDCALL receive(TanvoroAttrEvent *event, void *how) {
     (void)event;
-    if (strcmp(how, "fault") == 0) *(volatile char *)"read only" = 1;
-    if (strcmp(how, "callback") != 0) return;
-    sem_post(&called);
-    pthread_exit(NULL);
+    if (strcmp(how, "fault") != 0) return;
+    sigset_t blocked;
+    pthread_sigmask(SIG_SETMASK, NULL, &blocked);
+    require(!sigismember(&blocked, SIGRTMIN), "a language cannot stop the thread");
+    require(sigismember(&blocked, SIGRTMAX) && sigismember(&blocked, SIGTERM), "the thread takes others' signals");
+    *(volatile char *)"read only" = 1;
 }
 
 int main(int argc, char **argv) {
@@ -103,13 +102,16 @@ int main(int argc, char **argv) {
     alarm(60);
     char *how = argv[2];
     const int32_t port = atoi(argv[1]);
+    signal(SIGSEGV, report_fault);
+    sigset_t own; /* some thread of the program's may wait for it */
+    sigemptyset(&own);
+    sigaddset(&own, SIGRTMAX);
+    pthread_sigmask(SIG_BLOCK, &own, NULL);
     require(INIT_connectToNonStandardServer("127.0.0.1", "operator", "secret", NULL, port, -1, 10, &server, NULL) ==
                 TANVORO_RESULT_OK,
             "cannot connect");
     require(JOBM_openSession(&server, &session, NULL) == TANVORO_RESULT_OK, "cannot open a session");
 
-    sem_init(&called, 0, 0);
-    signal(SIGSEGV, report_fault);
     TanvoroNBTicket events, unanswered;
     NB_zero(&events);
     NB_zero(&unanswered);
@@ -123,11 +125,8 @@ int main(int argc, char **argv) {
     require(pthread_create(&thread, NULL, call_without_answer, NULL) == 0, "no thread");
     usleep(20000);
 
-    if (strcmp(how, "callback") == 0 || strcmp(how, "fault") == 0) {
-        sem_wait(&called);
-        usleep(20000); /* the thread ends */
-        return 3;
-    }
+    if (strcmp(how, "fault") == 0)
+        for (;;) pause();
     if (strcmp(how, "_exit") == 0) _exit(3);
     atexit(disconnect); /* as programs do that tidy up */
     if (strcmp(how, "exit") == 0) exit(3);
