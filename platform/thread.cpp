@@ -2,6 +2,7 @@
 
 #include "platform/clock.h"
 
+#include <algorithm>
 #include <csignal>
 #include <deque>
 #include <new>
@@ -18,11 +19,10 @@ namespace tanvoro {
 
 namespace {
 
-constexpr std::chrono::seconds idle_time{10};
-
-/// The program has ended the thread, which still has work to complete, but gets no other: for the system it is in
-/// its last steps, and setuid() leaves it out.
-constinit thread_local bool ended_by_program = false;
+/// How long the thread waits for other work when it has done its own. Some languages wait at their end until the
+/// threads that have called them are gone. One that the program has ended takes no other work: for the system it is
+/// in its last steps, and setuid() leaves it out.
+constinit thread_local Milliseconds idle_time{10000};
 
 struct Pool {
     std::mutex mutex;
@@ -35,7 +35,7 @@ void work_in_pool(std::function<void()> work) {
     Pool &all = process_wide<Pool>();
     for (;;) {
         work();
-        if (ended_by_program) return;
+        if (idle_time.count() == 0) return;
         work = nullptr;
         std::unique_lock lock(all.mutex);
         ++all.idle;
@@ -100,12 +100,13 @@ void run_program(void (*code)(void *), void *state) {
         ~Place() { __pthread_unregister_cancel(&buffer); }
     } place;
     if (__sigsetjmp_cancel(place.buffer.__cancel_jmp_buf, 0) != 0) {
-        ended_by_program = true;
+        idle_time = Milliseconds(0);
         // An interpreter that ends its threads frees its callbacks next, and then ends the program. Nothing is
         // called meanwhile.
         Sleep(1000);
         return;
     }
+    idle_time = std::min(idle_time, Milliseconds(100));
     __pthread_register_cancel(&place.buffer);
     code(state);
 }

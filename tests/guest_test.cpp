@@ -108,6 +108,24 @@ TEST_F(Guest, ACallbackMayEndItsThread) {
     clock_set_speed(1);
 }
 
+/// Some languages wait for that when they end.
+TEST_F(Guest, AThreadThatHasCalledTheProgramIsSoonGone) {
+    static std::atomic<bool> gone;
+    struct Attached {
+        TanvoroResult result = TANVORO_RESULT_OK;
+        ~Attached() { gone = true; }
+    };
+    gone = false;
+    const auto work = [](void *) -> TanvoroResult {
+        static thread_local Attached attached;
+        return attached.result;
+    };
+    EXPECT_EQ(NB_spawn(work, nullptr, nullptr), TANVORO_RESULT_OK);
+    const auto end = std::chrono::steady_clock::now() + std::chrono::seconds(5);
+    while (!gone && std::chrono::steady_clock::now() < end) std::this_thread::yield();
+    EXPECT_TRUE(gone);
+}
+
 TEST_F(Guest, AFaultInACallbackReachesTheProgramsHandler) {
     std::thread news([&] {
         if (server.wait_for_interest(message_attribute)) server.broadcast({.code = message_attribute});
