@@ -14,7 +14,7 @@ void *tanvoro_core_calloc(size_t count, size_t size) noexcept {
 }
 
 void *tanvoro_core_realloc(void *block, size_t size) noexcept {
-    return std::realloc(block, size);
+    return std::realloc(block, std::max<size_t>(size, 1)); // 0 frees the block, and the answer looks like a failure
 }
 
 void tanvoro_core_free(void *block) noexcept {

@@ -42,6 +42,8 @@ TEST(Memory, SizesHaveThirtyTwoBits) {
     std::strcpy(block.get(), "content");
     block.reset(static_cast<char *>(tanvoro_realloc(block.release(), 4096)));
     EXPECT_STREQ(block.get(), "content");
+    block.reset(static_cast<char *>(tanvoro_realloc(block.release(), 0)));
+    EXPECT_TRUE(block) << "NULL would say that the old block is still there";
     constexpr uint32_t large = 0x90000000; // 2.25 GiB
     block.reset(static_cast<char *>(tanvoro_malloc(static_cast<int32_t>(large))));
     ASSERT_TRUE(block);
