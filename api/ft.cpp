@@ -269,6 +269,7 @@ TanvoroResult trpc_blocking_FT_getFileEx(TanvoroSessionHandle *handle, const cha
     if (result != TANVORO_RESULT_OK) return result;
     LocalFile file = create_file(localFileName, utf8_path);
     if (!file) {
+        tanvoro_trace_unopened(localFileName);
         tanvoro_perror("open");
         return TANVORO_RESULT_CANNOT_ACCESS_LOCAL_PATH;
     }

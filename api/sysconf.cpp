@@ -4,6 +4,7 @@
 #include "bodies/sysconf.h"
 #include "api/shared/answers.h"
 #include "api/shared/server_files.h"
+#include "platform/trace.h"
 
 namespace tanvoro {
 
@@ -74,6 +75,15 @@ struct Steps {
     StepProgress second;
 };
 
+/// What the program gets for want of a file on the server, whatever the reason is. That is for the trace hook.
+TanvoroResult no_file(TanvoroResult reason) {
+    const char *why = reason == TANVORO_RESULT_OK ? "The server names no file that can be fetched."
+                                                  : trpc_enum_TanvoroResult_get_description(reason);
+    if (reason != TANVORO_RESULT_CANCELED)
+        tanvoro_trace("The configuration was not transferred (%d). %s\n", reason, why ? why : "");
+    return TANVORO_RESULT_FILE_NOT_FOUND;
+}
+
 /// Has the server write a file and fetches it. `write` starts that on a ticket and gets the server's name of the
 /// file. It is removed there at the end; when that cannot be done, the program has its file all the same.
 template <class Write>
@@ -85,7 +95,7 @@ TanvoroResult fetch_new_file(TanvoroServerHandle *server, const char *filename, 
     const TanvoroResult result = run_inner_call(
         caller, steps.first, [&](TanvoroNBTicket *ticket) { return write(&server_name.value, ticket); });
     const std::string name = name_of(server_name.value);
-    if (name.empty()) return TANVORO_RESULT_FILE_NOT_FOUND;
+    if (name.empty()) return no_file(result);
     ServerFiles files(server);
     files.remove_at_end(name);
     return result == TANVORO_RESULT_OK ? files.fetch(name, filename, caller, steps.second) : result;
@@ -112,7 +122,7 @@ TanvoroResult restore_from(TanvoroServerHandle *server, const char *filename, co
                            TanvoroNBTicket *caller, Restore restore) {
     if (!filename) return TANVORO_RESULT_FILE_NOT_FOUND;
     ServerFiles files(server);
-    if (!files.session()) return TANVORO_RESULT_FILE_NOT_FOUND;
+    if (!files.session()) return no_file(files.session().result());
     std::string name;
     TanvoroResult result = make_place(files, name);
     if (result == TANVORO_RESULT_OK) result = files.send(filename, name, caller, steps.first);

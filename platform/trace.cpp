@@ -115,6 +115,13 @@ void tanvoro_trace(const char *format, ...) noexcept {
     va_end(arguments);
 }
 
+void tanvoro_trace_unopened(const char *file) noexcept {
+    const int error = errno;
+    char text[256];
+    tanvoro_trace("Cannot open %s: %s\n", file, ::strerror_r(error, text, sizeof text));
+    errno = error;
+}
+
 void tanvoro_trpc_trace_set_hook(TraceHook function, void *state) noexcept {
     const std::lock_guard lock(guard);
     hook = {function, state};

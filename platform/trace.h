@@ -18,6 +18,8 @@ TANVORO_CORE_API void tanvoro_trpc_trace_set_hook(TraceHook hook, void *state) n
 /// Prints to standard error. Like every text of the library's, it is lost when nobody reads it, and raises no
 /// signal.
 TANVORO_CORE_API void tanvoro_print_error(const char *format, ...) noexcept __attribute__((format(printf, 1, 2)));
+/// Tells the trace hook that a file cannot be opened, and why: by the last system error, which stays as it is.
+TANVORO_CORE_API void tanvoro_trace_unopened(const char *file) noexcept;
 /// Prints the prefix and the last system error to standard error.
 TANVORO_CORE_API void tanvoro_perror(const char *prefix) noexcept;
 

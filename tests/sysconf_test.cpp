@@ -348,6 +348,23 @@ TEST_F(ConfigurationTest, WhatACanceledSaveHasMadeIsRemoved) {
     EXPECT_EQ(left().size(), 1u);
 }
 
+/// The result for a lost server is that for a wrong path.
+TEST_F(ConfigurationTest, TheTraceHookHearsWhyThereIsNoFile) {
+    static std::string heard;
+    const auto why = [&](decltype(&SYSCONF_saveConfiguration) call, const char *name) {
+        heard.clear();
+        EXPECT_EQ(call(connection, name, nullptr), TANVORO_RESULT_FILE_NOT_FOUND);
+        return heard;
+    };
+    tanvoro_setTraceHook([](char *text, void *) { heard += text; }, nullptr);
+    EXPECT_NE(why(SYSCONF_restoreConfiguration, "nowhere").find("Cannot open nowhere: No such"), std::string::npos);
+    server.answer("SYSCONF_saveConfiguration", {.result = TANVORO_RESULT_ACCESS_DENIED});
+    EXPECT_NE(why(SYSCONF_saveConfiguration, file.c_str()).find("(-2). Invalid user"), std::string::npos);
+    server.answer("SYSCONF_saveConfiguration", {.cut_before = true});
+    EXPECT_NE(why(SYSCONF_saveConfiguration, file.c_str()).find("(-9). Not able to connect"), std::string::npos);
+    tanvoro_setTraceHook(nullptr, nullptr);
+}
+
 TEST_F(ConfigurationTest, ACancelDoesNotStopTheTidyingUp) {
     server.answer("FT_delete", {.silent = true, .times = 1});
     Ticket ticket;

@@ -2,6 +2,7 @@
 
 #include "platform/handle.h"
 #include "platform/ticket.h"
+#include "platform/trace.h"
 
 #include <algorithm>
 #include <cstdlib>
@@ -33,7 +34,9 @@ bool names_files_in_utf8(const TanvoroServerHandle *server) {
 }
 
 LocalFile open_to_send(const TanvoroServerHandle *server, const char *name, bool utf8) {
-    return open_for_reading(name, utf8 || names_files_in_utf8(server));
+    LocalFile file = open_for_reading(name, utf8 || names_files_in_utf8(server));
+    if (!file) tanvoro_trace_unopened(name);
+    return file;
 }
 
 } // namespace tanvoro
