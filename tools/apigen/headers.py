@@ -27,8 +27,11 @@ CONVENTIONS = """\
  *   function's comment says so. For that the call may go on for up to 10 seconds after the cancel.
  * - Memory: what a function allocates belongs to the program, and the function's comment names the one that frees it.
  * - Threads: functions may be called on any thread, also on the same connection at once. Threads that make many calls
- *   at the same time get about three times as many through with a connection each. Callbacks mostly run on threads of
- *   the library.
+ *   at the same time get about three times as many through with a connection each.
+ * - Callbacks mostly run on threads of the library, which the program's language must allow (Perl does not). End all
+ *   subscriptions and take the trace hook back before the program ends: an interpreter frees what would still be
+ *   called, and some wait for the threads that have called them. A process that a callback starts inherits blocked
+ *   signals.
  * - Broken connections: calls give TANVORO_RESULT_CONNECTION_FAILED. The server may have done what a call asked for
  *   all the same, and only its answer was lost; so it is after TANVORO_RESULT_TIMEOUT. Look before you repeat a call
  *   that must not be done twice: its comment says so. A subscription on a ticket (JOBM_getEvents and its like) does
