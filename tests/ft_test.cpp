@@ -723,7 +723,7 @@ TEST_F(Steps, ACancelEndsTheStepToo) {
     EXPECT_EQ(NB_cancel(ticket), TANVORO_RESULT_OK);
     server.release();
     EXPECT_EQ(ticket.result(), TANVORO_RESULT_CANCELED);
-    EXPECT_LE(pieces().size(), 3u);
+    EXPECT_EQ(pieces().size(), 2u);
 }
 
 /// The call belongs to work that was canceled before the call began.
