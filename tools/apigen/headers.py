@@ -151,10 +151,9 @@ class Headers:
         return comment(says) + self.prototype(f.name, f.parameters, f.returns)
 
     def enumeration(self, e: Enumeration) -> str:
-        entries = ""
-        for v in e.values:
-            entries += comment(plain(v.description) or v.says, "    ")
-            entries += f"    {v.name} = {v.value},\n"
+        entries = ",\n".join(  # C89 allows no comma behind the last one
+            comment(plain(v.description) or v.says, "    ") + f"    {v.name} = {v.value}" for v in e.values
+        )
         marked = any(re.search(r"<\w+>", v.description or "") for v in e.values)
         lookups = "".join(
             comment(
@@ -164,7 +163,7 @@ class Headers:
             + f"TANVORO_API char *MSWSTDCALL trpc_enum_{e.name}_get_{what}({e.name} enum_value);\n"
             for what in ("name", "description")
         )
-        return f"{comment(e.says or f'The values of {e.name}.')}enum {{\n{entries}}};\n\n{lookups}"
+        return f"{comment(e.says or f'The values of {e.name}.')}enum {{\n{entries}\n}};\n\n{lookups}"
 
     def record(self, r: Record) -> str:
         fields = "".join(
