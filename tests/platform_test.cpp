@@ -12,6 +12,7 @@
 #include <memory>
 #include <sys/mman.h>
 #include <thread>
+#include <unistd.h>
 
 namespace tanvoro {
 namespace {
@@ -190,7 +191,7 @@ TEST(Trace, OnlyTheOwnClientLibraryFits) {
 // ---- Server handles
 
 TEST(Handle, ReadableMemory) {
-    constexpr size_t page = 4096;
+    const auto page = static_cast<size_t>(::sysconf(_SC_PAGESIZE));
     char *memory =
         static_cast<char *>(mmap(nullptr, 3 * page, PROT_READ | PROT_WRITE, MAP_PRIVATE | MAP_ANONYMOUS, -1, 0));
     ASSERT_NE(memory, MAP_FAILED);
