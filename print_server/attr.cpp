@@ -38,7 +38,7 @@ void add_once(std::vector<std::string> &list, const std::string &text) {
 
 // ---- What a call names
 
-AttributeKey &find_key(AttributeDevice &device, const std::string &name) {
+AttributeKey &find_key(AttributeDevice &device, std::string_view name) {
     const auto key = std::ranges::find(device.keys, name, &AttributeKey::name);
     if (key == device.keys.end()) throw Refusal{TANVORO_RESULT_KEY_NOT_FOUND};
     return *key;
@@ -48,12 +48,12 @@ AttributeKey &key_of(AttributeDevice &device, const Call &call) {
     return find_key(device, call.text("key"));
 }
 
-AttributeValue *look_up(AttributeKey &key, const std::string &text) {
+AttributeValue *look_up(AttributeKey &key, std::string_view text) {
     const auto value = std::ranges::find(key.values, text, &AttributeValue::text);
     return value == key.values.end() ? nullptr : &*value;
 }
 
-AttributeValue &find_value(AttributeKey &key, const std::string &text) {
+AttributeValue &find_value(AttributeKey &key, std::string_view text) {
     if (AttributeValue *value = look_up(key, text)) return *value;
     throw Refusal{TANVORO_RESULT_VALUE_NOT_FOUND};
 }

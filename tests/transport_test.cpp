@@ -74,7 +74,7 @@ public:
 
     int port() const { return listener_->port(); }
     ServerEnd &first() {
-        while (std::lock_guard(mutex_), clients_.empty()) std::this_thread::sleep_for(1ms);
+        while ((void)std::lock_guard(mutex_), clients_.empty()) std::this_thread::sleep_for(1ms);
         return *clients_.front().end;
     }
 
