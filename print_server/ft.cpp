@@ -32,7 +32,13 @@ std::string folder_of(const std::string &path) {
 
 /// The entries, by full names, of what is below a folder at any depth.
 auto below(auto &entries, const std::string &folder) {
-    return std::ranges::subrange(entries.lower_bound(folder + '/'), entries.lower_bound(folder + char('/' + 1)));
+    using Place = decltype(entries.begin());
+    struct Range { // in place of std::ranges::subrange, which clang 14 refuses
+        Place first, last;
+        Place begin() const { return first; }
+        Place end() const { return last; }
+    };
+    return Range{entries.lower_bound(folder + '/'), entries.lower_bound(folder + char('/' + 1))};
 }
 
 int32_t session_of(const Call &call) {

@@ -349,9 +349,7 @@ TEST(PrintServer, TellsFingerprints) {
 
 class Messages {
 public:
-    explicit Messages(Client &client) : client_(client) {
-        con_add_callback(client.handle.uid, &Messages::receive, this);
-    }
+    explicit Messages(Client &client) { con_add_callback(client.handle.uid, &Messages::receive, this); }
     ~Messages() { con_delete_callback(&Messages::receive, this); }
 
     /// Waits for the next message.
@@ -373,7 +371,6 @@ private:
         self->changed_.notify_all();
     }
 
-    Client &client_;
     std::mutex mutex_;
     std::condition_variable changed_;
     std::vector<std::string> messages_;
