@@ -53,8 +53,8 @@ def call(function, *arguments, label=None):
 
 def upload(server, file, user):
     session = Session()
-    call(tanvoro.DL_openSession, server, b"print", file, user, ctypes.byref(session))
     try:
+        call(tanvoro.DL_openSession, server, b"print", file, user, ctypes.byref(session))
         call(tanvoro.DL_writeFile, ctypes.byref(session), file, label="Sent")
         call(tanvoro.DL_closeSession, ctypes.byref(session))
     except BaseException:
