@@ -44,7 +44,7 @@ static void begin(struct watched *watched) {
 }
 
 /* The connect counts on its ticket how often it has connected the server; the monitor ends when the server does not
- * answer. */
+ * answer. The connection can outlast that, and then the monitor is started again; without one it does not start. */
 static void look_after(struct watched *watched) {
     int32_t connects = 0;
     TanvoroResult monitor;
@@ -56,6 +56,7 @@ static void look_after(struct watched *watched) {
                monitor != TANVORO_RESULT_PENDING) {
         NB_destroy(&watched->monitor);
         say(watched, "does not answer;", "waiting until it is back");
+        INIT_monitorServer(watched->server, 2, 20, &watched->monitor);
     }
 }
 

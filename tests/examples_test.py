@@ -21,6 +21,21 @@ def start(*command):
     return started[-1]
 
 
+# Runs a program as if Ctrl-C were pressed when the server has opened its job and the program has not noticed yet.
+press_ctrl_c = """
+import runpy, sys, time
+sleep = time.sleep
+def pause(seconds):
+    sleep(seconds)
+    if sys._getframe(1).f_locals["function"].__name__ == "DL_openSession":
+        sleep(0.2)
+        raise KeyboardInterrupt
+time.sleep = pause
+sys.argv = sys.argv[1:]
+runpy.run_path(sys.argv[0], run_name="__main__")
+"""
+
+
 def start_example(name, *arguments):
     program = [sys.executable, examples / name] if name.endswith(".py") else [build / "examples" / name]
     return start(*program, *arguments)
@@ -85,6 +100,9 @@ def test(folder):
         expect(followers[name], text)
     for name, (text, *arguments) in runs.items():
         run(0, text, name, *arguments)
+    expect_end(start(sys.executable, "-c", press_ctrl_c, examples / "upload.py", address, page), 1, "Canceled.")
+    queue, _ = start_example("live_queue", address).communicate()
+    assert "  spooling " not in queue, f"a part of the job is still there:\n{queue}"
     assert copy.read_bytes() == page.read_bytes()
     assert (folder / "configuration").read_bytes().startswith(b"print server configuration")
 
