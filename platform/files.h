@@ -61,9 +61,9 @@ TANVORO_CORE_API bool valid_file_name(const char *name, bool utf8) noexcept;
 ///     FileSuccessor file("c:\\backup");
 ///     return fetch(server_name, file.name()) && file.take_over() == 0; // else the earlier one stays
 ///
-/// Until then it lies beside that one, under a name that nobody else uses. What has only its one name, such as a
-/// pipe or a device, is written where it is. A file that cannot go, or that the program may have made and hold open
-/// because it is empty, gets the new content instead.
+/// Until then it lies beside that one, or else in the root folder, under a name that nobody else uses. What has
+/// only its one name, such as a pipe or a device, is written where it is. A file that cannot go, or that the
+/// program may have made and hold open because it is empty, gets the new content instead.
 class TANVORO_CORE_API FileSuccessor {
 public:
     explicit FileSuccessor(const char *name);

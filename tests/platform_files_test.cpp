@@ -311,6 +311,19 @@ TEST_F(FilesTest, TheProgramGoesToAnotherFolderMeanwhile) {
     EXPECT_EQ(read("c:\\backup"), "new");
 }
 
+/// So has one in a folder that takes no new file.
+TEST_F(FilesTest, AFileWhoseNameTakesNoEndingHasASuccessorToo) {
+    const std::string name = "c:\\" + std::string(255, 'n');
+    write(name.c_str(), "former");
+    write(FileSuccessor(name.c_str()).name(), "half");
+    EXPECT_EQ(read(name.c_str()), "former");
+    FileSuccessor file(name.c_str());
+    write(file.name(), "new");
+    EXPECT_EQ(file.take_over(), 0);
+    EXPECT_EQ(read(name.c_str()), "new");
+    EXPECT_EQ(std::distance(fs::directory_iterator(root), {}), 1);
+}
+
 /// The program may have made it to get the content, and hold it open.
 TEST_F(FilesTest, AnEmptyFileStaysTheSameOne) {
     write("c:\\made", "");
