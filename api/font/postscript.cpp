@@ -254,26 +254,17 @@ bool defines_something(const LocalFile &file, bool &failed) {
     return false;
 }
 
-std::string_view take_last_word(std::string_view &text) noexcept {
-    while (!text.empty() && is_space(text.back())) text.remove_suffix(1);
-    const size_t size =
-        static_cast<size_t>(std::ranges::find_if(text.rbegin(), text.rend(), is_space) - text.rbegin());
-    const std::string_view word = text.substr(text.size() - size);
-    text.remove_suffix(size);
-    return word;
-}
-
 /// The least size of a font file with binary data behind its text: "(Binary) 3000 StartData " and so many bytes, or
 /// "(Hex)" and twice as many digits. 0 for any other font.
 int64_t size_with_data(std::string_view text) noexcept {
-    const size_t place = text.find("StartData");
-    if (place == std::string_view::npos) return 0;
-    std::string_view front = text.substr(0, place);
-    const std::string_view number = take_last_word(front);
+    const size_t end = text.find("StartData"), begin = text.rfind('(', end);
+    if (end == std::string_view::npos || begin == std::string_view::npos) return 0;
+    const std::string_view form = first_word(text.substr(begin));
+    const std::string_view number = first_word(text.substr(begin + form.size()));
     uint32_t bytes = 0;
     std::from_chars(number.begin(), number.end(), bytes);
-    const int64_t letters = take_last_word(front) == "(Hex)" ? 2 : 1;
-    return static_cast<int64_t>(place + sizeof "StartData") + letters * bytes;
+    const int64_t letters = form == "(Hex)" ? 2 : 1;
+    return static_cast<int64_t>(end + sizeof "StartData") + letters * bytes;
 }
 
 } // namespace
