@@ -79,6 +79,7 @@ def main():
     finally:
         if server:
             tanvoro.INIT_disconnect(server, None)
+        tanvoro.tanvoro_setTraceHook(None, None)  # Python frees tell() when the program ends
 
 
 main()

@@ -5,6 +5,7 @@
 #include <stdlib.h>
 #include <string.h>
 #include <tanvoro/tanvoro.h>
+#include <time.h>
 #include <unistd.h>
 
 struct watched {
@@ -12,6 +13,7 @@ struct watched {
     TanvoroServerHandle *server; /* the library's, which connects it again whenever the connection breaks */
     TanvoroSessionHandle session;
     int32_t connects; /* how often the server has been connected, as far as this program has noticed */
+    time_t next_monitor;
     TanvoroNBTicket connect, events, monitor;
 };
 
@@ -44,7 +46,8 @@ static void begin(struct watched *watched) {
 }
 
 /* The connect counts on its ticket how often it has connected the server; the monitor ends when the server does not
- * answer. The connection can outlast that, and then the monitor is started again; without one it does not start. */
+ * answer. The connection can outlast that, and then the monitor is started again, though not all the time: the
+ * server may have no connection left for it. Without a connection it does not start. */
 static void look_after(struct watched *watched) {
     int32_t connects = 0;
     TanvoroResult monitor;
@@ -53,10 +56,11 @@ static void look_after(struct watched *watched) {
         watched->connects = connects;
         begin(watched);
     } else if (NB_checkTicket(&watched->monitor, NULL, NULL, &monitor) == TANVORO_RESULT_OK &&
-               monitor != TANVORO_RESULT_PENDING) {
+               monitor != TANVORO_RESULT_PENDING && time(NULL) >= watched->next_monitor) {
         NB_destroy(&watched->monitor);
         say(watched, "does not answer;", "waiting until it is back");
         INIT_monitorServer(watched->server, 2, 20, &watched->monitor);
+        watched->next_monitor = time(NULL) + 20;
     }
 }
 
