@@ -459,7 +459,7 @@ TEST_F(ArchivesTest, OnlyArchivesLeaveTheWorkstation) {
     jobs.change(job, {{"archive path", local.path()}, {"is archived on client?", "yes"}});
     char *id = nullptr;
     EXPECT_EQ(JOBM_unarchiveJob(session, job.c_str(), &id, nullptr), TANVORO_RESULT_ITEM_NOT_FOUND);
-    EXPECT_TRUE(server.received("FT_write64").empty());
+    EXPECT_EQ(server.received("FT_write64").size(), 0u);
 
     // The folder is empty until the server answers, which can take as long as the server likes.
     std::filesystem::create_directory(local.path("downloads"));
@@ -1282,8 +1282,9 @@ TEST_F(RelocationTest, ALinkThatDoesNotComeBack) {
 TEST_F(RelocationTest, ACancelEndsItForAllJobs) {
     Texts list;
     for (int i = 0; i < 5; i++) list.push_back(peer.add_job("A", ""));
-    const std::pair<Server &, const char *> steps[] = {
-        {server, "JOBM_relocateJobs"}, {server, "JOBM_prepareArchiveEx"}, {other.server, "JOBM_unarchiveFromPath"}};
+    const std::pair<Server &, const char *> steps[] = {{server, "JOBM_relocateJobs"},
+                                                       {server, "JOBM_prepareArchiveEx"},
+                                                       {other.server, "JOBM_unarchiveFromPath"}};
     for (const auto &[at, procedure] : steps)
         for (const bool copy : {false, true}) {
             Relocated canceled;
