@@ -361,7 +361,8 @@ FileSuccessor::FileSuccessor(const char *name) : name_(name), place_(replaceable
     // The program may go to another folder meanwhile. But in a name "\" is a separator: a link to a file with one
     // in its path has the successor beside itself.
     const bool as_named = place_ == local_path(name) || place_.find('\\') != std::string::npos;
-    // Its folder may take no new file, and its name no more characters. Then the root folder has the successor.
+    // A folder may take no new file, and a name no more characters. Then an earlier file has its successor in the
+    // root folder.
     for (const std::string &beside : {as_named ? std::string(name) : place_, std::string("c:\\")}) {
         LocalFile file;
         do {
@@ -370,7 +371,7 @@ FileSuccessor::FileSuccessor(const char *name) : name_(name), place_(replaceable
             file = create_successor(path_, place_); // once it is there, nothing may fail
         } while (!file && errno == EEXIST);
         if (file || errno == ENOSPC || errno == EDQUOT) return; // where there is no room, the earlier file stays
-        if (access(place_.c_str(), F_OK) != 0) break;           // there is none
+        if (access(place_.c_str(), F_OK) != 0) break;           // nothing can be lost
     }
     path_.clear();
     name_ = name;
