@@ -143,13 +143,14 @@ TanvoroResult connect_for_good(const ConnectRequest &request, int32_t max_tries,
     const TanvoroResult result = keep_connected(request, max_tries, *handle, extension, ticket);
 
     const bool was_connected = read_shared((*handle).uid) > 0;
+    const HandleUse use(&*handle); // a disconnect that finds no connect any more does not release it meanwhile
     Farewell *const farewell =
         extension.auto_reconnect_ticket.exchange(nullptr) ? nullptr : extension.farewell.load();
     if (is_forgotten(*handle, extension)) {
         handle.leave();
         return TANVORO_RESULT_INVALID_HANDLE;
     }
-    const auto close = [&] { return begin_closing(&*handle, farewell ? farewell->uses : 0); };
+    const auto close = [&] { return begin_closing(&*handle, 1 + (farewell ? farewell->uses : 0)); };
     // Without a connection there are only calls that look at the handle and return. Nobody could end it later.
     bool closes = close();
     while (!was_connected && !closes) {

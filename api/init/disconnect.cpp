@@ -35,7 +35,7 @@ std::optional<TanvoroResult> end_connect(TanvoroServerHandleExtension &extension
 TanvoroResult end_connection(TanvoroServerHandle *handle, TanvoroNBTicket *ticket) {
     const HandleUse use(handle);
     if (!use && is_registered(handle)) return TANVORO_RESULT_BUSY; // another thread is ending it
-    if (!is_handle(handle)) {
+    if (!use || !is_handle(handle)) { // without a use, another thread may just be connecting the record again
         trace_debug("init_disconnect_ex: server handle is %s...\n", handle ? "invalid" : "NULL");
         return TANVORO_RESULT_INVALID_HANDLE;
     }
