@@ -3,6 +3,7 @@
 
 #include "call/function.h"
 #include "call/records.h"
+#include "platform/thread.h"
 
 namespace tanvoro {
 
@@ -24,7 +25,8 @@ inline void store_version(const Family &family, int32_t *major, int32_t *minor) 
 
 /// Runs the body of an export that has no frame: no exception may reach the program.
 template <class Result, class Work>
-Result guarded(Work work) noexcept {
+Result guarded(Work work) {
+    const ProgramCall outermost;
     TanvoroResult failure = TANVORO_RESULT_LIBRARIES_NOT_COMPATIBLE;
     try {
         if (core_library_fits) return work();

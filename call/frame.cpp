@@ -4,6 +4,7 @@
 #include "platform/clock.h"
 #include "platform/codec.h"
 #include "platform/connection.h"
+#include "platform/thread.h"
 #include "platform/ticket.h"
 
 #include <algorithm>
@@ -497,7 +498,8 @@ private:
 
 } // namespace
 
-Slot call(const Function &function, Slot *arguments) noexcept {
+Slot call(const Function &function, Slot *arguments) {
+    const ProgramCall outermost;
     if (!core_library_fits) return failure(function, TANVORO_RESULT_LIBRARIES_NOT_COMPATIBLE);
     try {
         return CallFrame(function, arguments).call();

@@ -50,8 +50,9 @@ struct Function {
 };
 
 /// The call frame: traces, checks, runs the function on the caller's ticket or on one of its own, and returns
-/// what the function returned. Never throws. The frame may change the block: it puts its own ticket in.
-Slot call(const Function &function, Slot *arguments) noexcept;
+/// what the function returned. Never throws, but a thread that a callback has ended ends here. The frame may change
+/// the block: it puts its own ticket in.
+Slot call(const Function &function, Slot *arguments);
 
 /// What stands behind the frame, for the library's own code: runs the body, or makes one attempt of the remote
 /// call, on the calling thread and without trace and checks.

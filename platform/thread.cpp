@@ -14,6 +14,7 @@
 // Of these glibc makes its pthread_cleanup_push in C, and so it declares them there alone.
 extern "C" void __pthread_register_cancel(__pthread_unwind_buf_t *place);
 extern "C" void __pthread_unregister_cancel(__pthread_unwind_buf_t *place);
+extern "C" [[noreturn]] void __pthread_unwind_next(__pthread_unwind_buf_t *place);
 
 namespace tanvoro {
 
@@ -23,6 +24,13 @@ namespace {
 /// threads that have called them are gone. One that the program has ended takes no other work: for the system it is
 /// in its last steps, and setuid() leaves it out.
 constinit thread_local Milliseconds idle_time{10000};
+
+bool ended_by_program() noexcept {
+    return idle_time.count() == 0;
+}
+
+/// The calls that the program is making on the thread. One of the library's own counts as in a call from the start.
+constinit thread_local int32_t program_calls = 0;
 
 struct Pool {
     std::mutex mutex;
@@ -35,7 +43,7 @@ void work_in_pool(std::function<void()> work) {
     Pool &all = process_wide<Pool>();
     for (;;) {
         work();
-        if (idle_time.count() == 0) return;
+        if (ended_by_program()) return;
         work = nullptr;
         std::unique_lock lock(all.mutex);
         ++all.idle;
@@ -77,7 +85,10 @@ void start_thread(std::function<void()> work) {
         const sigset_t &mask;
         ~Restore() { pthread_sigmask(SIG_SETMASK, &mask, nullptr); }
     } restore{before};
-    std::thread(std::move(work)).detach();
+    std::thread([work = std::move(work)] {
+        ++program_calls;
+        work();
+    }).detach();
 }
 
 void run_on_pool(std::function<void()> work) {
@@ -109,6 +120,21 @@ void run_program(void (*code)(void *), void *state) {
     idle_time = std::min(idle_time, Milliseconds(100));
     __pthread_register_cancel(&place.buffer);
     code(state);
+}
+
+ProgramCall::ProgramCall() noexcept {
+    ++program_calls;
+}
+
+ProgramCall::~ProgramCall() noexcept(false) {
+    if (program_calls > 1 || !ended_by_program()) {
+        --program_calls;
+        return;
+    }
+    // This one stays counted, so that calls return which the program makes while it leaves its frames.
+    __pthread_unwind_buf_t here;
+    __pthread_register_cancel(&here);
+    __pthread_unwind_next(&here); // unlike pthread_exit(), this keeps the value that the program has given
 }
 
 } // namespace tanvoro

@@ -44,7 +44,8 @@ private:
 };
 
 /// Runs code of the program's, which may throw. It may also end its thread, as interpreters do with callbacks that
-/// come at their end. Then this returns, too, so that the library's work around the code is completed.
+/// come at their end. Then this returns, too, so that the library's work around the code is completed. A thread of
+/// the program's own ends after that: see ProgramCall.
 TANVORO_CORE_API void run_program(void (*code)(void *state), void *state);
 
 template <class Code>
@@ -62,5 +63,15 @@ bool call_program(Callback callback, Arguments... arguments) noexcept {
         return false;
     }
 }
+
+/// A call that the program makes. When code that run_program() ran meanwhile has ended the thread, and it is one of
+/// the program's own, it ends with the outermost of its calls.
+class TANVORO_CORE_API ProgramCall {
+public:
+    ProgramCall() noexcept;
+    ~ProgramCall() noexcept(false); // a thread ends by leaving all of its frames, as with an exception
+    ProgramCall(const ProgramCall &) = delete;
+    ProgramCall &operator=(const ProgramCall &) = delete;
+};
 
 } // namespace tanvoro

@@ -108,6 +108,32 @@ TEST_F(Guest, ACallbackMayEndItsThread) {
     clock_set_speed(1);
 }
 
+TEST_F(Guest, ACallbackMayEndAThreadOfTheProgram) {
+    static int value;
+    static std::atomic<bool> went_on, tidied_up;
+    struct Program {
+        TanvoroServerHandle handle;
+        ~Program() { tidied_up = INIT_disconnectFromServer(&handle, nullptr) == TANVORO_RESULT_INVALID_HANDLE; }
+    };
+    went_on = tidied_up = false;
+    tanvoro_setTraceHook([](char *, void *) { pthread_exit(&value); }, nullptr); // hears why a connect fails
+    const auto work = [](void *) -> void * {
+        Program program;
+        INIT_connectToNonStandardServer("127.0.0.1", nullptr, nullptr, "unknown", 1, -1, 1, &program.handle,
+                                        nullptr);
+        went_on = true;
+        return nullptr;
+    };
+    pthread_t thread;
+    void *given = nullptr;
+    ASSERT_EQ(pthread_create(&thread, nullptr, work, nullptr), 0);
+    ASSERT_EQ(pthread_join(thread, &given), 0);
+    tanvoro_setTraceHook(nullptr, nullptr);
+    EXPECT_FALSE(went_on);
+    EXPECT_TRUE(tidied_up);
+    EXPECT_EQ(given, &value);
+}
+
 /// Some languages wait for that when they end.
 TEST_F(Guest, AThreadThatHasCalledTheProgramIsSoonGone) {
     static std::atomic<bool> gone;
