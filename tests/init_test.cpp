@@ -452,6 +452,28 @@ TEST_F(ConnectionTest, DisconnectsDoNotHoldEachOtherUp) {
     }
 }
 
+TEST_F(ConnectionTest, AConnectIsCanceledWhileItsConnectionIsEnded) {
+    for (int round = 0; round < 200; round++) {
+        TanvoroServerHandle *made = nullptr;
+        Ticket connect;
+        ASSERT_EQ(stay_connected(&made, connect), TANVORO_RESULT_OK);
+        ASSERT_TRUE(connect.counted(1));
+        TanvoroServerHandle *const connected = made;
+        std::latch start(2);
+        std::thread other([&] {
+            start.arrive_and_wait();
+            NB_cancel(connect);
+        });
+        start.arrive_and_wait();
+        TanvoroResult result;
+        do result = INIT_disconnect(connected, nullptr);
+        while (result == TANVORO_RESULT_BUSY);
+        EXPECT_TRUE(result == TANVORO_RESULT_OK || result == TANVORO_RESULT_INVALID_HANDLE) << result;
+        other.join();
+        EXPECT_TRUE(server.wait_for_connections(0));
+    }
+}
+
 TEST_F(ConnectionTest, AProgramLooksAtTheHandleOfAConnectThatFails) {
     TanvoroServerHandle *made = nullptr;
     const std::function<TanvoroResult(TanvoroNBTicket *)> connects[] = {

@@ -55,9 +55,10 @@ bool is_final(TanvoroResult result, bool renews) noexcept {
     }
 }
 
-/// Makes attempts until one connects or the next would be in vain. `renews`: the connection was there before.
+/// Makes attempts until one connects or the next would be in vain.
 TanvoroResult try_to_connect(const ConnectRequest &request, int32_t max_tries, TanvoroServerHandle &handle,
-                             TanvoroNBTicket *ticket, bool renews = false) {
+                             TanvoroNBTicket *ticket) {
+    const bool renews = read_shared(handle.uid) > 0;
     for (int32_t tried = 1;; tried++) {
         Attempt attempt(request, handle, ticket);
         const TanvoroResult result = attempt.run();
@@ -78,9 +79,9 @@ TanvoroResult keep_connected(const ConnectRequest &request, int32_t max_tries, T
     const CancelHook canceled(
         ticket->ticket_id, [](void *signal) { osa_mutex_give(static_cast<osa_mutex *>(signal)); },
         extension.fbsignal);
-    for (bool renews = false;; renews = true) {
+    for (;;) {
         osa_mutex_trytake(extension.fbsignal); // what it was given for is over
-        const TanvoroResult result = try_to_connect(request, max_tries, handle, ticket, renews);
+        const TanvoroResult result = try_to_connect(request, max_tries, handle, ticket);
         if (nb_is_canceled(ticket)) {
             trace_debug("init_connect: auto_reconnect: we have been canceled...\n");
             return TANVORO_RESULT_CANCELED;

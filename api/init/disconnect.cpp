@@ -16,12 +16,12 @@ namespace {
 std::optional<TanvoroResult> end_connect(TanvoroServerHandleExtension &extension, int32_t own_uses) {
     Farewell farewell{own_uses}, *other = nullptr;
     if (!extension.farewell.compare_exchange_strong(other, &farewell)) return TANVORO_RESULT_BUSY;
+    TanvoroNBTicket connect{extension.auto_reconnect_ticket_id, nullptr};
     if (!extension.auto_reconnect_ticket.exchange(nullptr)) {
         extension.farewell = nullptr;
         return std::nullopt;
     }
-    TanvoroNBTicket connect{extension.auto_reconnect_ticket_id, nullptr};
-    void *const record = &extension; // as the debug lines name it, also when it has gone
+    void *const record = &extension; // as the debug lines name it: from now on it may go at any time
     trace_debug("init_disconnect_ex: canceling auto_reconnect (tshx %p)...\n", record);
     nb_cancel(&connect);
     trace_debug("init_disconnect_ex: waiting for auto_reconnect to finish (tshx %p)...\n", record);
