@@ -460,7 +460,7 @@ bool ClientEnd::move_to_pipe(const char *name) {
     std::shared_ptr<Stream> next;
     try {
         next = dial_pipe(name, admission_, clock_now() + default_silence);
-    } catch (const std::bad_alloc &) {
+    } catch (const std::exception &) {
     }
     if (!next) {
         moved_ = false;

@@ -175,7 +175,9 @@ Dialed dial(const Dial &call) {
 std::shared_ptr<Stream> dial_pipe(const char *name, const Admission &connection, Moment end) {
     sockaddr_un address;
     if (!pipe_address(name, address)) return nullptr;
-    Descriptor socket = connect_socket(reinterpret_cast<sockaddr *>(&address), sizeof address, end, nullptr);
+    const Caller caller(-1);
+    const Interrupt *const interrupt = &caller.interrupt;
+    Descriptor socket = connect_socket(reinterpret_cast<sockaddr *>(&address), sizeof address, end, interrupt);
     if (!socket) return nullptr;
     auto stream = std::make_shared<Stream>(std::move(socket));
     FrameReader frames;
@@ -183,8 +185,9 @@ std::shared_ptr<Stream> dial_pipe(const char *name, const Admission &connection,
     const auto ask = [&](const Hello &hello) {
         FrameStart question = hello_frame(hello);
         Frame frame;
-        return write_frame(*stream, question, end, nullptr) && read_frame(*stream, frames, frame, end, nullptr) &&
-               read_welcome(frame, answer) && answer.refusal == 0;
+        return write_frame(*stream, question, end, interrupt) &&
+               read_frame(*stream, frames, frame, end, interrupt) && read_welcome(frame, answer) &&
+               answer.refusal == 0;
     };
     Hello hello{.asked = connection.con_handle};
     if (::getrandom(hello.challenge.data(), hello.challenge.size(), 0) != sizeof hello.challenge || !ask(hello))

@@ -27,7 +27,8 @@ struct Dial {
 /// Throws std::system_error when the system lacks something for it.
 Dialed dial(const Dial &call);
 
-/// A stream over the server's local pipe, on which the connection can go on; NULL when there is none.
+/// A stream over the server's local pipe, on which the connection can go on; NULL when there is none. A cancel of
+/// the calling thread's ticket ends the attempt. Throws as dial() does.
 std::shared_ptr<Stream> dial_pipe(const char *name, const Admission &connection, Moment end);
 
 } // namespace tanvoro

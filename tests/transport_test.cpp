@@ -1588,6 +1588,24 @@ TEST(Transport, TrustsOnlyThePipeOfItsServer) {
     });
     EXPECT_NE(trpc_dpipe_init(client.handle.uid, strange.c_str()), 0);
     stranger.join();
+
+    struct Move { // to a pipe at which nobody answers any more
+        int32_t uid;
+        const char *name;
+    } move{client.handle.uid, strange.c_str()};
+    TanvoroNBTicket ticket{};
+    const Moment start = clock_now();
+    trpc_nb_spawn2(&ticket,
+                   {[](void *state) {
+                        const Move &move = *static_cast<Move *>(state);
+                        return trpc_dpipe_init(move.uid, move.name);
+                    },
+                    &move},
+                   "move");
+    std::this_thread::sleep_for(10ms);
+    nb_cancel(&ticket);
+    EXPECT_NE(result_of(ticket, Bound::Line::current()), 0);
+    EXPECT_LT(clock_now() - start, 4s) << "a cancel ends the attempt";
     ::close(listening);
     EXPECT_EQ(client.ask("still here"), "still here");
     EXPECT_EQ(trpc_dpipe_init(client.handle.uid, name.c_str()), 0);
