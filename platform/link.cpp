@@ -74,11 +74,10 @@ void Link::start() {
 /// Tells the event loop what to watch for.
 void Link::watch() noexcept {
     EventLoop &loop = EventLoop::instance();
-    std::unique_lock lock(streams_mutex_);
+    std::lock_guard lock(streams_mutex_);
     if (in_->key == 0) return; // not yet
     bool watches = loop.watch(in_->descriptor(), in_->key, watched_, stuck_ && in_ == out_);
     if (in_ != out_) watches &= loop.watch(out_->descriptor(), out_->key, false, stuck_);
-    lock.unlock();
     if (!watches) ask_loop(); // then the loop looks for itself, again and again
 }
 
@@ -145,7 +144,8 @@ bool Link::ask_loop() noexcept {
         EventLoop::instance().attend(weak_from_this());
         return true;
     } catch (const std::bad_alloc &) {
-        return attended_ = false;
+        attended_ = false;
+        return false;
     }
 }
 
@@ -331,9 +331,9 @@ SocketWait Link::wait_for_socket(int descriptor, short events, Moment end, Seat 
     }
     const SocketWait result = tanvoro::wait_for_socket(descriptor, events, end, &seat.interrupt_);
     std::lock_guard lock(mutex_);
-    const bool interrupted = seat.interrupt_.clear(); // perhaps only just now
-    seat.interrupt_.release();                        // few calls need it, and there may be many connections
-    return interrupted ? SocketWait::Interrupted : result;
+    seat.interrupt_.clear();
+    seat.interrupt_.release(); // few calls need it, and there may be many connections
+    return result;
 }
 
 Moment Link::probe_for_others(Milliseconds silence) noexcept {
@@ -630,15 +630,14 @@ bool Link::write(Stream::Pieces pieces, Moment end, Seat *seat, Milliseconds sil
         switch (seat ? wait_for_socket(out_->descriptor(), POLLOUT, until, *seat)
                      : tanvoro::wait_for_socket(out_->descriptor(), POLLOUT, until, nullptr)) {
         case SocketWait::Ready: patience.reset(); break;
-        case SocketWait::Interrupted:
-            if (seat->done) return !lost_;
-            break;
+        case SocketWait::Interrupted: break;
         case SocketWait::TimeOver:
             if (end <= look) return !lost_;
             if (!patience->look()) return false;
             break;
         }
         if (lost_) return false;
+        if (seat && seat->done) return true;
     }
 }
 

@@ -33,12 +33,10 @@ void Interrupt::raise() noexcept {
     raised_ = true;
 }
 
-bool Interrupt::clear() noexcept {
+void Interrupt::clear() noexcept {
     uint64_t count;
-    const bool raised = raised_.exchange(false);
-    if (raised && descriptor_) [[maybe_unused]]
+    if (raised_.exchange(false) && descriptor_) [[maybe_unused]]
         ssize_t read = ::read(descriptor_.get(), &count, sizeof count);
-    return raised;
 }
 
 SocketWait wait_for_socket(int descriptor, short events, Moment end, const Interrupt *interrupt) noexcept {

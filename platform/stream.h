@@ -44,8 +44,7 @@ public:
     void release() noexcept { descriptor_ = Descriptor(); }
     void raise() noexcept;
     bool raised() const noexcept { return raised_; }
-    /// Whether it was raised.
-    bool clear() noexcept;
+    void clear() noexcept;
     int descriptor() const noexcept { return descriptor_.get(); }
 
 private:
