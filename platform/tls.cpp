@@ -15,6 +15,7 @@
 #include <string.h>
 #include <sys/stat.h>
 #include <system_error>
+#include <unistd.h>
 
 namespace tanvoro {
 
@@ -48,12 +49,13 @@ TlsContext make_context(const SSL_METHOD *method) {
     return context;
 }
 
+std::string environment(const char *name, const char *usual) {
+    const char *value = std::getenv(name);
+    return value ? value : usual;
+}
+
 /// Another text when the environment names another trust store, or something has changed in it.
 std::string state_of_trust_store() {
-    const auto environment = [](const char *name, const char *usual) {
-        const char *value = std::getenv(name);
-        return std::string(value ? value : usual);
-    };
     std::string state = environment("SSL_CERT_FILE", X509_get_default_cert_file()) + ':' +
                         environment("SSL_CERT_DIR", X509_get_default_cert_dir()); // may be several
     std::istringstream places(state);
@@ -106,6 +108,10 @@ TlsContext checking_client() {
     // OpenSSL takes a file that it cannot open for an empty one.
     if (lacks_descriptors(errno)) throw std::system_error(errno, std::generic_category(), "trust store");
     SSL_CTX_set_verify(context.get(), SSL_VERIFY_PEER, nullptr);
+    // It says nothing when memory lacks for the file, so an empty store is read again for the next connection.
+    const bool has_file = ::access(environment("SSL_CERT_FILE", X509_get_default_cert_file()).c_str(), F_OK) == 0;
+    if (has_file && sk_X509_OBJECT_num(X509_STORE_get0_objects(SSL_CTX_get_cert_store(context.get()))) == 0)
+        return context;
     former.state = std::move(state);
     return former.context = std::move(context);
 }
@@ -344,7 +350,11 @@ bool TlsStream::write(Pieces pieces, Linger linger) {
         if (unsent() && !send_records(std::exchange(linger, Linger::No))) return false;
         if (unsent() || all_sent(pieces)) return true;
         if (!session_.write(pieces, batch)) return false;
-        session_.take_records(records_);
+        try {
+            session_.take_records(records_);
+        } catch (const std::bad_alloc &) {
+            return false;
+        }
     }
     return true;
 }

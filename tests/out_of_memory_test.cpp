@@ -239,6 +239,54 @@ TEST(OutOfMemory, FailsCallsAndNothingElse) {
     }
 }
 
+TEST(OutOfMemory, HoldsUpNoLaterCall) {
+    others_get_theirs = true;
+    openssl_too = false;
+    const std::vector<uint8_t> large(300000);
+    for (const bool tls : {false, true})
+        for (int blocks = 0;; ++blocks) {
+            SCOPED_TRACE((tls ? "TLS " : "plain ") + std::to_string(blocks));
+            const BareConnection connection(tls ? server_process().tls_port() : server_port(), 0, tls);
+            Buffer reply;
+            blocks_refused = 0;
+            blocks_left = blocks;
+            try {
+                trpc_call(connection.handle.uid, {.name = "unknown", .request = large}, reply);
+            } catch (const std::bad_alloc &) {
+            }
+            blocks_left = INT32_MAX;
+            const int32_t next = trpc_call(connection.handle.uid, {.name = "unknown", .timeout_seconds = 5}, reply);
+            EXPECT_TRUE(next == call_unknown_procedure || next == call_link_lost) << next;
+            if (blocks_refused == 0) break;
+        }
+    others_get_theirs = false;
+}
+
+TEST(OutOfMemory, LeavesNoEmptyTrustStoreBehind) {
+    others_get_theirs = true;
+    openssl_too = false;
+    const auto connect = [port = server_process().tls_port()] {
+        int32_t version = 0;
+        const int32_t uid = tanvoro_trpc_io_initialize("127.0.0.1", port, &version, 10, 1);
+        tanvoro_trpc_io_disconnect(uid);
+        return uid;
+    };
+    const auto changed = std::filesystem::file_time_type::clock::now();
+    for (int blocks = 0;; ++blocks) {
+        std::filesystem::last_write_time(std::getenv("SSL_CERT_FILE"), changed + blocks * 1s); // so that it is read
+        blocks_refused = 0;
+        blocks_left = blocks;
+        try {
+            connect();
+        } catch (const std::bad_alloc &) {
+        }
+        blocks_left = INT32_MAX;
+        EXPECT_GT(connect(), 0) << blocks;
+        if (blocks_refused == 0) break;
+    }
+    others_get_theirs = false;
+}
+
 #ifdef OWN_HEAP
 TEST(OutOfMemory, LeavesNoSessionOfACanceledCallOpen) {
     const struct {
