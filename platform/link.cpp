@@ -368,6 +368,7 @@ bool Link::probe_peer() {
         fail();
         return false;
     }
+    out->be_patient(true);
     probed_ = clock_now();
     FrameStart probe(FrameType::Probe);
     send(probe, {}, {});
@@ -385,6 +386,7 @@ ssize_t Link::receive(Linger linger) {
             frames_.received(static_cast<size_t>(count));
             heard_ = clock_now();
             probed_ = never;
+            in_->be_patient(false);
             if (handle_frames(frames_, false)) return count;
         }
     } catch (const std::bad_alloc &) {
@@ -634,6 +636,7 @@ bool Link::write(Stream::Pieces pieces, Moment end, Seat *seat, Milliseconds sil
         case SocketWait::TimeOver:
             if (end <= look) return !lost_;
             if (!patience->look()) return false;
+            out_->be_patient(true);
             break;
         }
         if (lost_) return false;

@@ -152,6 +152,15 @@ void Stream::watch_path(std::chrono::seconds silence) noexcept {
                    {IPPROTO_TCP, TCP_USER_TIMEOUT, 2 * idle * 1000}};
     for (const auto &option : options)
         ::setsockopt(socket_.get(), option.level, option.name, &option.value, sizeof option.value);
+    path_limit_ = 2 * idle * 1000;
+    patient_ = false;
+}
+
+void Stream::be_patient(bool patient) noexcept {
+    if (patient_ == patient || path_limit_ == 0) return;
+    patient_ = patient;
+    const int limit = patient ? 2 * path_limit_ : path_limit_.load();
+    ::setsockopt(socket_.get(), IPPROTO_TCP, TCP_USER_TIMEOUT, &limit, sizeof limit);
 }
 
 bool Stream::local() const noexcept {

@@ -92,6 +92,8 @@ public:
     /// Has the system end the stream when the peer's machine cannot be reached any more, also while nobody waits
     /// here: after so long without a sign of it the system asks for one, and waits for as long again.
     void watch_path(std::chrono::seconds silence) noexcept;
+    /// Gives a slow path twice that time, as long as a thread that waits for the peer judges for itself.
+    void be_patient(bool patient) noexcept;
     /// Whether the peer is on this machine.
     bool local() const noexcept;
     /// Whether it is a local pipe.
@@ -112,6 +114,8 @@ protected:
 private:
     Descriptor socket_;
     const bool pipe_;
+    std::atomic<int> path_limit_{0}; // in milliseconds; 0: the system does not watch the path
+    std::atomic<bool> patient_{false};
 };
 
 inline bool all_sent(Stream::Pieces pieces) noexcept {

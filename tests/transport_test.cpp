@@ -557,6 +557,18 @@ TEST(Transport, ASlowRoadIsNoBrokenLink) {
     tanvoro_trpc_io_disconnect(client.handle.uid);
 }
 
+TEST(Transport, ASlowServerIsNotCutOffByTheSystem) {
+    TestServer server([](ServerEnd &end, Request &request) {
+        if (!request.one_way) return end.reply(request.id, 0, {});
+        std::this_thread::sleep_for(5s);
+    });
+    Client client(server.port());
+    tanvoro_set_idle_timeout(client.handle.uid, 2); // whoever calls has a little more patience
+    EXPECT_EQ(client.call({.name = "pause", .one_way = true}), 0);
+    const std::string request(32 * 1024 * 1024, 'x'); // no socket takes so much
+    EXPECT_EQ(client.call({.name = "long", .request = bytes_of(request), .idle_timeout_seconds = 3}), 0);
+}
+
 /// Sends the thread that makes it a signal every few milliseconds, as profilers and players do, for 10 seconds at
 /// most: whoever begins his wait anew with each of them is free then.
 class Ticks {
