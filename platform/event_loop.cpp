@@ -139,17 +139,13 @@ std::shared_ptr<Watched> EventLoop::find(uint64_t key) {
 
 void EventLoop::settle_all() noexcept {
     std::unique_lock lock(mutex_);
-    size_t place = 0;
-    for (size_t left = attended_.size(); left > 0; --left) { // who comes meanwhile waits for the next moment
+    for (size_t place = attended_.size(); place-- > 0;) { // who comes meanwhile waits for the next moment
         std::shared_ptr<Watched> watched = attended_[place].lock();
         lock.unlock();
         const bool done = !watched || watched->settle();
         watched = nullptr; // its end may need the lock
         lock.lock();
-        if (!done) {
-            ++place;
-            continue;
-        }
+        if (!done) continue;
         attended_[place].swap(attended_.back());
         attended_.pop_back();
     }

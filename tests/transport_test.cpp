@@ -1194,17 +1194,18 @@ TEST(Transport, DeliversMessagesInOrderWhileCallbacksCall) {
 }
 
 TEST(Transport, DeliversMessagesWithoutRoomForAnotherWatch) {
-    TestServer server(tell_all);
-    Client client(server.port());
-    want(client, 10);
-    Audience audience(client);
+    struct Place {
+        TestServer server{tell_all};
+        Client client{server.port()};
+        Audience audience{client};
+    } places[3];
+    for (Place &place : places) want(place.client, 10);
     watches_are_refused = true;
-    EXPECT_EQ(client.ask("one"), "one");
-    EXPECT_EQ(audience.wait_for(1).size(), 1u);
-    for (size_t i = 2; i < 5; ++i) {
-        std::this_thread::sleep_for(20ms); // so that the event loop has looked after the last one
-        server.first().message({.code = 10, .data_length = 4, .data = "text"});
-        EXPECT_EQ(audience.wait_for(i).size(), i);
+    for (Place &place : places) EXPECT_EQ(place.client.ask("one"), "one");
+    for (size_t i = 1; i < 5; ++i) {
+        for (Place &place : places) EXPECT_EQ(place.audience.wait_for(i).size(), i);
+        std::this_thread::sleep_for(20ms); // so that the event loop has looked after the last ones
+        for (Place &place : places) place.server.first().message({.code = 10, .data_length = 4, .data = "text"});
     }
     watches_are_refused = false;
 }
