@@ -27,10 +27,12 @@ namespace {
 
 std::atomic<int> blocks_left{INT32_MAX};
 std::atomic<int> blocks_refused{0};
-std::atomic<bool> others_get_theirs{false}; // only one block is refused, not all that follow
-std::atomic<bool> openssl_too{false};       // it asks for thousands of blocks
+std::atomic<bool> others_get_theirs{false};         // only one block is refused, not all that follow
+std::atomic<bool> openssl_too{false};               // it asks for thousands of blocks
+constinit thread_local bool always_gets_its{false}; // and its blocks are not counted
 
 bool refused() noexcept {
+    if (always_gets_its) return false;
     const int left = blocks_left.load(std::memory_order_relaxed) == INT32_MAX ? INT32_MAX : blocks_left--;
     if (left > 0 || (left < 0 && others_get_theirs)) return false;
     ++blocks_refused;
@@ -284,6 +286,34 @@ TEST(OutOfMemory, LeavesNoEmptyTrustStoreBehind) {
         EXPECT_GT(connect(), 0) << blocks;
         if (blocks_refused == 0) break;
     }
+    others_get_theirs = false;
+}
+
+TEST(OutOfMemory, EndsAConnectWhoseRecordAnotherThreadDisconnects) {
+    TanvoroServerHandle server{};
+    const auto connect = [&server, port = server_port()] {
+        return INIT_connectToNonStandardServer("127.0.0.1", nullptr, nullptr, nullptr, port, -1, 10, &server,
+                                               nullptr);
+    };
+    std::atomic<bool> over{false};
+    std::thread other([&] {
+        always_gets_its = true;
+        while (!over) INIT_disconnectFromServer(&server, nullptr);
+    });
+    others_get_theirs = true;
+    openssl_too = false;
+    for (int round = 0; round < 10; ++round) // the two have to meet
+        for (int blocks = 0;; ++blocks) {
+            const Bound bound(Bound::Line::current(), connect); // one that hangs ends when the record is used again
+            blocks_refused = 0;
+            blocks_left = blocks;
+            const TanvoroResult result = connect();
+            blocks_left = INT32_MAX;
+            if (result == TANVORO_RESULT_OK && blocks_refused == 0) break;
+        }
+    over = true;
+    other.join();
+    INIT_disconnectFromServer(&server, nullptr);
     others_get_theirs = false;
 }
 

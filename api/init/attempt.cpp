@@ -370,7 +370,12 @@ TanvoroResult Attempt::hand_over() {
     write_shared(handle_.uid, server_.uid);
 
     extension->fubar = connection_not_made;
-    tanvoro_init_packager(&handle_, extension);
+    try {
+        tanvoro_init_packager(&handle_, extension);
+    } catch (...) { // a disconnect that waits for the end of `use` would take it for a connection that stands
+        if (!renews_) write_shared(handle_.uid, uid_before_connect);
+        throw;
+    }
     server_.uid = uid_before_connect;
     int32_t state = connection_not_made; // unless the link has broken meanwhile
     extension->fubar.compare_exchange_strong(state, connection_up);
