@@ -400,4 +400,18 @@ TEST_F(DevicesTest, ReportsAreFollowed) {
               TANVORO_RESULT_ACCESS_DENIED + TANVORO_RESULT_FUNCTION_NOT_COMPATIBLE);
 }
 
+/// With the result of a lost link, though the link stands.
+TEST_F(DevicesTest, AServerThatKeepsFailingIsNotAskedForEver) {
+    clock_set_speed(20);
+    LastingConnection lasting(server);
+    EXPECT_EQ(INIT_setTimeout(lasting, 1, nullptr), TANVORO_RESULT_OK);
+    Follower<TanvoroDeviceEvent> follower;
+    follower.follow(DEV_getEventsEx, lasting);
+    ASSERT_TRUE(server.wait_for_interest(message_device));
+    server.answer("DEV_getInfo", {.result = TANVORO_RESULT_CONNECTION_FAILED});
+    devices.report(0, TANVORO_EVENT_DEVICE_JAM);
+    EXPECT_EQ(follower.ticket.result(), TANVORO_RESULT_CONNECTION_FAILED);
+    clock_set_speed(1);
+}
+
 } // namespace
