@@ -418,6 +418,14 @@ TEST_F(JobWaitsTest, AServerThatHangsIsNotAskedForEver) {
     server.answer("JOBM_getJobAttribute", {.result = TANVORO_RESULT_TIMEOUT, .times = 20});
     server.answer("JOBM_getJobAttribute", {});
     EXPECT_EQ(JOBM_ripJob(program.session, job.c_str(), nullptr, nullptr), TANVORO_RESULT_OK);
+
+    // Nor is one that says on a standing connection that it has failed.
+    LastingConnection lasting(server);
+    Session own(lasting, JOBM_openSession, JOBM_closeSession);
+    server.answer("JOBM_getJobAttribute", {.result = TANVORO_RESULT_CONNECTION_FAILED});
+    Ticket ticket;
+    EXPECT_EQ(JOBM_ripJob(own, job.c_str(), nullptr, ticket), TANVORO_RESULT_OK);
+    EXPECT_EQ(ticket.result(), TANVORO_RESULT_CONNECTION_FAILED);
 }
 
 TEST_F(JobWaitsTest, NoWaitOutlastsAConnectionThatIsForcedDown) {

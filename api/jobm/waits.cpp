@@ -321,15 +321,14 @@ TanvoroResult wait_for_status(TanvoroSessionHandle *session, const char *job_id,
             result = trpc_blocking_JOBM_getJobAttribute(session, job_id, "status", &status.value, nullptr);
         if (result == TANVORO_RESULT_OK && !status.value) result = TANVORO_RESULT_ITEM_NOT_FOUND;
         if (result == TANVORO_RESULT_OK && wanted(status.value, asked)) return result;
-        const bool lost = result == TANVORO_RESULT_CONNECTION_FAILED;
-        if (lost && !reconnects(server)) return result;
+        if (result == TANVORO_RESULT_CONNECTION_FAILED && !reconnects(server)) return result;
         // A question without an answer has waited as long as the handle's limit says. With the same result the
         // server itself can answer at once.
         const int64_t most = result == TANVORO_RESULT_TIMEOUT ? read_shared(server->timeout_seconds) : 0;
         const int64_t silence =
             std::min(most, std::chrono::floor<std::chrono::seconds>(clock_now() - asked).count());
         const int64_t pauses = 1 + std::max<int64_t>(silence, 0) * pauses_per_second;
-        failing = lost || result == TANVORO_RESULT_OK ? 0 : failing + pauses;
+        failing = result == TANVORO_RESULT_OK || !is_connected(server) ? 0 : failing + pauses;
         const int32_t seconds = result == TANVORO_RESULT_JOB_NOT_FOUND ? 1 : patience;
         if (limit <= 0 && failing > pauses_per_second * seconds) return result;
         if (!pause(ticket, pause_time)) return TANVORO_RESULT_CANCELED;
