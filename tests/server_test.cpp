@@ -243,6 +243,19 @@ TEST_F(ServerTest, StorageEventsEndWithAnAnswerThatComesTooLate) {
     EXPECT_EQ(follower.ticket.result(), TANVORO_RESULT_TIMEOUT);
 }
 
+TEST_F(ServerTest, ACancelEndsStorageEventsThatBeginAgainAndAgain) {
+    LastingConnection lasting(server);
+    server.answer("JOBM_getNumJobs", {.cut_before = true});
+    for (int moment = 0; moment < 8; moment++) { // the cancel meets the link before or behind its break
+        server.forget();
+        Follower<TanvoroStorageInfoEvent> follower;
+        ASSERT_TRUE(eventually([&] { return is_connected(lasting); }));
+        follower.follow(SERVER_getStorageInfoEventsEx, lasting);
+        ASSERT_TRUE(server.wait_for_calls("JOBM_getNumJobs"));
+        EXPECT_EQ(follower.ticket.cancel(), TANVORO_RESULT_CANCELED);
+    }
+}
+
 TEST_F(ServerTest, WhoGetsSumsOfJobDataMayGiveThemUpMeanwhile) {
     const std::string job = jobs.add({{"size", "100"}});
     for (const int last : {1, 2}) { // the second one comes on the connection's message thread

@@ -185,7 +185,7 @@ TanvoroResult trpc_blocking_SERVER_getStorageInfoEventsEx(TanvoroServerHandle *s
     for (;;) {
         StorageEvents events(server_handle, nbticket, {callback, local_state});
         const TanvoroResult result = events.follow();
-        if (result != TANVORO_RESULT_CONNECTION_FAILED) return result;
+        if (result != TANVORO_RESULT_CONNECTION_FAILED || nb_is_canceled(nbticket)) return result;
         wait_for_connection(server_handle); // after the handle's time limit, the call would not begin anew
         if (!events.has_new_connection()) return result;
     }
