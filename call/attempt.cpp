@@ -112,15 +112,6 @@ struct Question {
     }
 };
 
-/// In seconds: how long the next call may wait for its answer. Canceled work still cleans up with calls that its
-/// cancel does not end. They must not wait for a silent server for ever.
-int32_t time_limit(const TanvoroServerHandle *server) noexcept {
-    const int32_t limit = LimitedCalls::time_limit(server);
-    if (!nb_is_canceled(nullptr)) return limit;
-    const int32_t late_call_limit = std::max(time_to_tidy(server), 1);
-    return limit > 0 ? std::min(limit, late_call_limit) : late_call_limit;
-}
-
 Outcome call_remote(const Function &function, const Slot *arguments) {
     const Procedure &procedure = *function.procedure;
     TanvoroServerHandle *server = server_of(function, arguments);
@@ -133,7 +124,8 @@ Outcome call_remote(const Function &function, const Slot *arguments) {
     const Question question(procedure, server, arguments);
     if (question.result != TANVORO_RESULT_OK) return failed(question.result);
     RemoteCall call = question.call(procedure, server, ticket);
-    call.timeout_seconds = time_limit(server);
+    // Canceled work still tidies up, with calls that its cancel does not end.
+    call.timeout_seconds = nb_is_canceled(nullptr) ? tidying_limit(server) : LimitedCalls::time_limit(server);
     call.sent = LimitedCalls::place_for_sent();
     call.landing = landing_of(procedure, arguments);
     size_t landed = 0;

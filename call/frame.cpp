@@ -537,6 +537,12 @@ int32_t time_to_tidy(const TanvoroServerHandle *server) noexcept {
     return std::max(static_cast<int32_t>(left), least);
 }
 
+int32_t tidying_limit(const TanvoroServerHandle *server) noexcept {
+    const int32_t limit = LimitedCalls::time_limit(server);
+    const int32_t left = std::max(time_to_tidy(server), 1);
+    return limit > 0 ? std::min(limit, left) : left;
+}
+
 void server_has_answered() noexcept {
     RunningWork::end_silence();
 }

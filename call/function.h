@@ -95,6 +95,9 @@ private:
 /// the seconds that are left; 0: the other steps are to be left out. Those at another server that can be reached
 /// are not: each gets one second at least.
 int32_t time_to_tidy(const TanvoroServerHandle *server) noexcept;
+/// In seconds: the time limit of one of these steps. A server that does not answer it holds nobody up, whatever the
+/// handle allows to work that the program waits for.
+int32_t tidying_limit(const TanvoroServerHandle *server) noexcept;
 /// Notes that the server has answered the calling thread: the steps that follow have all that time again.
 void server_has_answered() noexcept;
 

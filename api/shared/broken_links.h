@@ -16,8 +16,6 @@
 #include "platform/handle.h"
 #include "platform/ticket.h"
 
-#include <algorithm>
-
 namespace tanvoro {
 
 /// The connection on which work began. When a link breaks, nobody knows how much of what is not answered has
@@ -84,14 +82,6 @@ inline bool wait_for_connection_surely(const TanvoroServerHandle *server) noexce
     const TicketScope whatever_is_canceled(-1);
     const int32_t seconds = time_to_tidy(server);
     return seconds > 0 && wait_for_connection(server, seconds);
-}
-
-/// In seconds: the time limit of a call that takes something back. A server that does not answer it holds nobody
-/// up, whatever the handle allows to work that the program waits for.
-inline int32_t tidying_limit(const TanvoroServerHandle *server) noexcept {
-    const int32_t limit = read_shared(server->timeout_seconds);
-    const int32_t left = std::max(time_to_tidy(server), 1);
-    return limit > 0 ? std::min(limit, left) : left;
 }
 
 /// Makes the call once the connection is there, and again when the link has broken meanwhile or a cancel has ended
