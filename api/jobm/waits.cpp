@@ -341,17 +341,13 @@ bool is_spooled(const char *status, Moment) {
     return equal(status, "done spooling");
 }
 
-/// Waits until a rip is over that the server has just been asked for. One that `begins` may do so a moment later,
-/// and the job may be spooled for it first. Until then the status that is seen first stands for a while, and does
-/// not tell the end.
+/// Waits until a rip is over that the server has just been asked for. One that `begins` may do so a moment later:
+/// until it is seen, or that moment has passed, no other status tells its end.
 TanvoroResult wait_for_rip(TanvoroSessionHandle *session, const char *job_id, bool begins,
                            const TanvoroNBTicket *ticket) {
     const Moment latest = moment_after(server_moment);
-    std::string first;
     const auto is_over = [&](const char *status, Moment asked) {
-        if (first.empty()) first = status;
-        const bool can_begin = first == status || equal(status, "spooling") || equal(status, "done spooling");
-        begins = begins && can_begin && !rips(status) && asked < latest;
+        begins = begins && !rips(status) && asked < latest;
         return !begins && !rips(status);
     };
     return wait_for_status(session, job_id, is_over, 0, ticket);
