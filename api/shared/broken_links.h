@@ -51,9 +51,10 @@ TanvoroResult repeat_when_connected(const TanvoroServerHandle *server, const Tan
     constexpr Milliseconds look(250);
     for (;;) {
         const FirstConnection connection(server);
+        const bool stood = connection.stands();
         const TanvoroResult result = step();
         if (result != TANVORO_RESULT_CONNECTION_FAILED || !reconnects(server) || clock_now() >= end) return result;
-        if (connection.stands()) return result; // the server itself has answered that
+        if (stood && connection.stands()) return result; // the server itself has answered that
         if (!pause(ticket, look)) return TANVORO_RESULT_CANCELED;
     }
 }
