@@ -387,7 +387,7 @@ TanvoroResult Attempt::hand_over() {
 void Attempt::describe(TanvoroServerHandleExtension &extension) const {
     // Texts that an earlier connection has left stay, because other threads may be reading them.
     const auto fill = [](char *&place, const char *text) {
-        if (!place) place = copy_text(text);
+        if (!place && text) place = copy_text(text);
     };
     fill(extension.protocol, request_.protocol ? protocol_.c_str() : nullptr);
     fill(extension.application_name, accepted_name_);
