@@ -35,7 +35,7 @@ void complain_of_end() {
     tanvoro_print_error("trpc_blocking_DEV_getEvents: nb_block_until_canceled failed\n");
 }
 
-/// An event comes with what the server tells about its device. One whose device has gone is left out.
+/// An event comes with what the server tells about its device. One whose device it does not know is left out.
 TanvoroResult follow(TanvoroServerHandle *server, TanvoroNBTicket *ticket,
                      const EventCallback<TanvoroDeviceEvent> &callback, bool translated) {
     const auto read = [=](TanvoroDeviceEvent &event, const TanvoroConMessage &message) {
