@@ -104,9 +104,11 @@ TlsContext checking_client() {
     if (former.context && former.state == state) return former.context;
     TlsContext context = make_context(TLS_client_method());
     errno = 0;
-    if (!SSL_CTX_set_default_verify_paths(context.get())) refuse("trust store");
-    // OpenSSL takes a file that it cannot open for an empty one.
+    if (!SSL_CTX_set_default_verify_file(context.get())) refuse("trust store");
+    // OpenSSL takes a file that it cannot open for an empty one. The folder may be missing, which is another error.
     if (lacks_descriptors(errno)) throw std::system_error(errno, std::generic_category(), "trust store");
+    if (!SSL_CTX_set_default_verify_dir(context.get()) || !SSL_CTX_set_default_verify_store(context.get()))
+        refuse("trust store");
     SSL_CTX_set_verify(context.get(), SSL_VERIFY_PEER, nullptr);
     // It says nothing when memory lacks for the file, so an empty store is read again for the next connection.
     const bool has_file = ::access(environment("SSL_CERT_FILE", X509_get_default_cert_file()).c_str(), F_OK) == 0;
