@@ -73,18 +73,6 @@ protected:
         clock_set_speed(0);
         return found;
     }
-    /// Searches on the network of the calling thread, until the only address of the servers was probed so often.
-    std::vector<ServerRecord> search_here(const char *low, const char *high, const DiscoveryOptions &options,
-                                          int probes) {
-        const Discovery &servers = serve(options);
-        std::vector<ServerRecord> found;
-        std::thread searching(
-            [&] { EXPECT_EQ(run({.seconds = 1, .low = low, .high = high}, found), TANVORO_RESULT_OK); });
-        EXPECT_TRUE(eventually([&] { return servers.probes()[options.addresses[0]] == probes; }));
-        clock_advance(2s);
-        searching.join();
-        return found;
-    }
     /// Lets a search of a second, which has begun, end as late as it may, and gives the servers found as "ADDRESS
     /// NAME: DEVICE, DEVICE".
     Texts finish() {
@@ -169,11 +157,10 @@ TEST_F(DiscoveryTest, ABroadcastReachesThoseWhoHearIt) {
     EXPECT_EQ(search_in_vain("127.255.255.250", "127.255.255.255"), Texts());
 }
 
-constexpr char needs[] = "needs root and the program ip";
-
-/// Runs something on a thread that has a network of its own, which goes with it: 10.9.0.0/16, where these parts of
-/// it are this computer's and nobody has another address. False where the system does not allow that.
-bool run_on_own_network(const Texts &own, const std::function<void()> &work) {
+/// Whether the program has a network of its own, which goes with it: 10.9.0.0/16, where four addresses are this
+/// computer's, four are nobody's, and so on. The system may not allow that. All of the program is there, for the
+/// library keeps its threads, and each stays on the network on which it has begun.
+const bool on_own_network = [] {
     std::string commands = "exec 2>/dev/null; ip -batch - <<END\n"
                            "link set lo up\n"
                            "link add cable type veth peer name end\n"
@@ -181,35 +168,32 @@ bool run_on_own_network(const Texts &own, const std::function<void()> &work) {
                            "link set end up\n"
                            "address add 10.9.0.1/16 dev cable\n"
                            "ntable change name arp_cache dev cable retrans 500\n"; // the third time is the last
-    for (const std::string &part : own) commands += "route add local " + part + " dev lo\n";
-    bool made = false;
-    std::thread([&] {
-        made = ::unshare(CLONE_NEWNET) == 0 && std::system(commands.c_str()) == 0;
-        if (made) work();
-    }).join();
-    return made;
-}
+    for (int i = 0; i < 200; ++i)
+        commands += "route add local 10.9." + std::to_string(1 + i / 32) + "." + std::to_string(i % 32 * 8) +
+                    "/30 dev lo\n";
+    const int before = ::open("/proc/self/ns/net", O_RDONLY | O_CLOEXEC);
+    if (::unshare(CLONE_NEWNET) != 0) return false;
+    if (std::system(commands.c_str()) == 0) return true;
+    ::setns(before, CLONE_NEWNET);
+    return false;
+}();
+constexpr char needs[] = "needs root and the program ip";
 
 TEST_F(DiscoveryTest, AbsentComputersHideNoServer) {
-    // Four servers, four addresses that nobody has, and so on: the system holds what is sent to the latter for more
-    // than a second, and has no room for all of it.
-    Texts parts;
-    for (int i = 0; i < 200; ++i)
-        parts.push_back("10.9." + std::to_string(1 + i / 32) + "." + std::to_string(i % 32 * 8) + "/30");
-    const auto search = [&] {
-        EXPECT_EQ(search_here("10.9.1.0", "10.9.7.67", {.addresses = {"0.0.0.0"}}, 800).size(), 800);
-    };
-    if (!run_on_own_network(parts, search)) GTEST_SKIP() << needs;
+    if (!on_own_network) GTEST_SKIP() << needs;
+    // The system holds what is sent to the absent for more than a second, and has no room for all of it.
+    serve({.addresses = {"0.0.0.0"}});
+    search("10.9.1.0", "10.9.7.67");
+    EXPECT_TRUE(wait_for_reports(800));
+    EXPECT_EQ(finish().size(), 800);
 }
 
 TEST_F(DiscoveryTest, ASearchEverywhereFindsTheServerOfThisComputer) {
-    const auto search = [&] {
-        const std::vector<ServerRecord> found =
-            search_here(nullptr, nullptr, {.addresses = {"255.255.255.255"}, .only_here = true}, 1);
-        ASSERT_EQ(found.size(), 1);
-        EXPECT_STREQ(found[0]->address, "127.0.0.1");
-    };
-    if (!run_on_own_network({}, search)) GTEST_SKIP() << needs;
+    if (!on_own_network) GTEST_SKIP() << needs;
+    serve({.addresses = {"255.255.255.255"}, .name = "here", .devices = {}, .only_here = true});
+    search(nullptr, nullptr);
+    EXPECT_TRUE(wait_for_reports(1));
+    EXPECT_EQ(finish(), Texts{"127.0.0.1 here:"});
 }
 
 TEST_F(DiscoveryTest, ASearchTellsWhomItHadNoTimeToAsk) {
