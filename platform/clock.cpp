@@ -1,5 +1,7 @@
 #include "platform/clock.h"
 
+#include "platform/thread.h"
+
 #include <algorithm>
 #include <atomic>
 #include <climits>
@@ -21,7 +23,7 @@ Moment real_now() noexcept {
 
 /// The controlled clock: what it showed when it was last touched, and its speed since then.
 struct Control {
-    std::mutex mutex;
+    ProcessMutex mutex;
     Moment shown = real_now();
     Moment touched = shown;
     double speed = 1;
