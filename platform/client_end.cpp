@@ -73,6 +73,7 @@ ClientEnd::Call &ClientEnd::sit(Milliseconds silence, bool answered, uint32_t &i
     if (!free_) {
         if (calls_.size() == by_id_.size()) {
             std::vector<Call *> chains(std::max<size_t>(4, 2 * by_id_.size()));
+            expect_seats(chains.size());
             chains.swap(by_id_);
             for (Call *call : chains)
                 while (call) add(*std::exchange(call, call->next));

@@ -105,6 +105,9 @@ protected:
     /// The link was lost. Called once.
     virtual void ended() noexcept = 0;
 
+    /// Makes room for so many threads that wait: a wait must not fail, for its request is on its way. Needs the
+    /// lock on `mutex_`.
+    void expect_seats(size_t number) { waiting_.reserve(number); }
     /// Waits until the seat is done, the link is lost or the moment has come.
     void wait(Seat &seat, Moment end);
     /// Marks a seat as done and wakes its thread, for whoever reads. Needs the lock on `mutex_`, and releases it.

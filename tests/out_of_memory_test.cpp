@@ -318,19 +318,22 @@ TEST(OutOfMemory, EndsAConnectWhoseRecordAnotherThreadDisconnects) {
 }
 
 #ifdef OWN_HEAP
-TEST(OutOfMemory, LeavesNoSessionOfACanceledCallOpen) {
+/// Neither that of a call which is canceled, nor that of one which waits while another thread reads for both.
+TEST(OutOfMemory, LeavesNoSessionOpen) {
     const struct {
         const char *name;
         TanvoroResult (*open)(TanvoroServerHandle *server, TanvoroSessionHandle *session, TanvoroNBTicket *ticket);
         TanvoroResult (*close)(TanvoroSessionHandle *session, TanvoroNBTicket *ticket);
+        bool canceled = true;
     } cases[] = {{"ACCT_openSession", ACCT_openSession, ACCT_closeSession},
+                 {"ACCT_openSession behind another call", ACCT_openSession, ACCT_closeSession, false},
                  {"DL_openSession",
                   [](TanvoroServerHandle *server, TanvoroSessionHandle *session, TanvoroNBTicket *ticket) {
                       return DL_openSession(server, "print", "title", "user", session, ticket);
                   },
                   DL_cancel}};
     others_get_theirs = true;
-    for (const auto &[name, open, close] : cases)
+    for (const auto &[name, open, close, canceled] : cases)
         for (int blocks = 0;; ++blocks) {
             SCOPED_TRACE(name + (" " + std::to_string(blocks)));
             TanvoroServerHandle server;
@@ -342,15 +345,26 @@ TEST(OutOfMemory, LeavesNoSessionOfACanceledCallOpen) {
             TanvoroSessionHandle session;
             TanvoroNBTicket ticket;
             NB_zero(&ticket);
+            std::thread other;
+            if (!canceled) {
+                other = std::thread([&] {
+                    always_gets_its = true;
+                    char *password = nullptr;
+                    AUTH_getPassword(&server, "anna", &password, nullptr);
+                    tanvoro_core_free_secret(password);
+                });
+                usleep(5000); // until it reads
+            }
             blocks_refused = 0;
             blocks_left = blocks;
-            TanvoroResult result = open(&server, &session, &ticket);
-            if (result == TANVORO_RESULT_OK) {
+            TanvoroResult result = open(&server, &session, canceled ? &ticket : nullptr);
+            if (result == TANVORO_RESULT_OK && canceled) {
                 EXPECT_EQ(NB_cancel(&ticket), TANVORO_RESULT_OK);
                 EXPECT_EQ(NB_blockAndCheck(&ticket, &result), TANVORO_RESULT_OK);
                 EXPECT_EQ(NB_destroy(&ticket), TANVORO_RESULT_OK);
             }
             blocks_left = INT32_MAX;
+            if (!canceled) other.join();
             if (result == TANVORO_RESULT_OK) close(&session, nullptr);
             // A reply without memory for it costs the connection, on which the session ends.
             if (DEV_getNumDevices(&server, &after, nullptr) == TANVORO_RESULT_OK) {
