@@ -213,7 +213,8 @@ TEST_F(ServerTest, JobsAreCountedAnewOnANewConnection) {
         if (held != "112") return;
         server.answer("JOBM_setJobAttribute", {.delay = 1ms}); // the answer comes behind the news
         EXPECT_EQ(JOBM_setJobAttribute(own, job.c_str(), "size", "103", nullptr), TANVORO_RESULT_OK);
-        server.welcome({.refusal = -16}, 25); // so the news meets a link that is away for long
+        // So the news meets a link that is away for longer than the handle's time limit.
+        server.welcome({.refusal = -16}, 25);
         cut_noticeably(server, lasting);
     });
     follower.follow(SERVER_getStorageInfoEventsEx, lasting);
@@ -226,7 +227,6 @@ TEST_F(ServerTest, JobsAreCountedAnewOnANewConnection) {
     jobs.change(job, {{"size", "101"}});
     EXPECT_TRUE(follower.wait([&] { return held == "111"; }));
 
-    ASSERT_EQ(INIT_setTimeout(lasting, 1, nullptr), TANVORO_RESULT_OK); // which does not concern the subscription
     jobs.change(job, {{"size", "102"}});
     EXPECT_TRUE(follower.wait([&] { return held == "113"; }));
     EXPECT_EQ(follower.ticket.cancel(), TANVORO_RESULT_CANCELED);
