@@ -334,6 +334,7 @@ TEST_F(JobWaitsTest, ACallThatHasEndedIsNotPending) {
 
 /// The job has got a new id, and the server does not say more of it.
 TEST_F(JobWaitsTest, AWaitForANewJobEndsWithNewsThatCannotBeRead) {
+    clock_set_speed(1); // the wait itself ends a second after the question for the news
     char tag[] = "qpl4";
     TanvoroServerHandleExtension *extension = tanvoro_get_tshx(program.connection);
     char *const protocol = std::exchange(extension->protocol, tag);
