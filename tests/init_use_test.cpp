@@ -456,7 +456,11 @@ TEST_F(ConnectionTest, AnAutoReconnectThatEndsFreesItsHandle) {
     // Without a ticket the connect lasts as long as the connection.
     server.welcome({});
     TanvoroServerHandle *made = nullptr;
-    std::thread program([&] { EXPECT_EQ(stay_connected(&made, nullptr), TANVORO_RESULT_OK); });
+    std::thread program([&] {
+        const TanvoroResult result = stay_connected(&made, nullptr);
+        // The handle is connected a moment before the connect has taken note of it.
+        EXPECT_TRUE(result == TANVORO_RESULT_OK || result == TANVORO_RESULT_CANCELED) << result;
+    });
     TanvoroServerHandle *connected = nullptr;
     EXPECT_TRUE(eventually([&] {
         connected = __atomic_load_n(&made, __ATOMIC_ACQUIRE);
