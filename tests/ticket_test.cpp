@@ -67,9 +67,7 @@ int32_t run(const Function &function) {
     return nb_run(&ticket, work_of(function), "test");
 }
 
-struct TicketTest : testing::Test {
-    void TearDown() override { clock_set_speed(1); }
-};
+struct TicketTest : testing::Test {};
 
 TEST_F(TicketTest, OneHundredPercentComesWithTheResult) {
     const auto work = [] {
@@ -505,6 +503,18 @@ TEST_F(TicketTest, CancelsMeetHooksAtAnyMoment) {
     }
 }
 
+// Before the first test that controls the clock: from then on every thread that waits looks at it all the time.
+TEST_F(TicketTest, AThousandTicketsInFlight) {
+    TanvoroServerHandle server{};
+    std::vector<Started> calls;
+    calls.reserve(1000);
+    for (int i = 0; i < 1000; ++i) calls.emplace_back(until_canceled, &server);
+    EXPECT_EQ(nb_server_handle_in_use(&server, 1), 999);
+    for (Started &call : calls) nb_cancel(&call.ticket);
+    for (Started &call : calls) EXPECT_EQ(call.end(), 0);
+    EXPECT_EQ(nb_server_handle_in_use(&server, 1), 0);
+}
+
 TEST_F(TicketTest, WaitsForAnInnerCallACancelOrATime) {
     clock_set_speed(1000);
     const auto result = [] { return 8; };
@@ -520,17 +530,7 @@ TEST_F(TicketTest, WaitsForAnInnerCallACancelOrATime) {
     EXPECT_EQ(wait(&inner.ticket, 0), TANVORO_RESULT_CANCELED);
     EXPECT_EQ(wait(&done.ticket, 0), 8);
     for (Started *call : {&outer, &inner, &done}) call->cancel_and_end();
-}
-
-TEST_F(TicketTest, AThousandTicketsInFlight) {
-    TanvoroServerHandle server{};
-    std::vector<Started> calls;
-    calls.reserve(1000);
-    for (int i = 0; i < 1000; ++i) calls.emplace_back(until_canceled, &server);
-    EXPECT_EQ(nb_server_handle_in_use(&server, 1), 999);
-    for (Started &call : calls) nb_cancel(&call.ticket);
-    for (Started &call : calls) EXPECT_EQ(call.end(), 0);
-    EXPECT_EQ(nb_server_handle_in_use(&server, 1), 0);
+    clock_set_speed(1);
 }
 
 TEST_F(TicketTest, IdleThreadsAreReusedAndEndAfterAWhile) {
