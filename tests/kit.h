@@ -43,7 +43,6 @@
 #include <functional>
 #include <mutex>
 #include <semaphore>
-#include <source_location>
 #include <thread>
 #include <unistd.h>
 
@@ -72,14 +71,20 @@ bool eventually(Condition holds) {
 /// Watches over a wait that has no bound of its own: after a minute the test fails at that line, and `end` ends it.
 class Bound {
 public:
-    using Line = std::source_location;
+    /// A std::source_location, which Debian 12's clang does not have.
+    struct Line {
+        const char *file;
+        int number;
+        static constexpr Line current(const char *file = __builtin_FILE(), int number = __builtin_LINE()) {
+            return {file, number};
+        }
+    };
 
     template <class End>
     Bound(const Line &line, End end)
         : thread_([this, line, end] {
               if (over_.try_acquire_for(60s)) return;
-              ADD_FAILURE_AT(line.file_name(), static_cast<int>(line.line()))
-                  << "this has not ended after a minute";
+              ADD_FAILURE_AT(line.file, line.number) << "this has not ended after a minute";
               end();
           }) {}
     ~Bound() {

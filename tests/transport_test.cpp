@@ -132,7 +132,7 @@ int32_t result_of(TanvoroNBTicket &ticket, const Bound::Line &line) {
 template <class T>
 T news(std::future<T> future, const Bound::Line &line = Bound::Line::current()) {
     if (future.wait_for(60s) == std::future_status::ready) return future.get();
-    ADD_FAILURE_AT(line.file_name(), static_cast<int>(line.line())) << "nobody has told this in a minute";
+    ADD_FAILURE_AT(line.file, line.number) << "nobody has told this in a minute";
     return T();
 }
 
