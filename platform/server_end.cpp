@@ -342,6 +342,7 @@ private:
 
 SocketListener::SocketListener(const ListenOptions &options) {
     interrupt_.prepare();
+    EventLoop::instance().add({}); // it starts with that: the first clients may take all descriptors
     if (!options.certificate_file.empty()) tls_ = certified_server(options.certificate_file, options.key_file);
     if (options.pipe.empty())
         bind_port(options);
@@ -389,8 +390,8 @@ void SocketListener::bind_pipe(const std::string &name) {
 std::unique_ptr<ServerEnd> SocketListener::accept(const std::function<Welcome()> &welcome) {
     while (!stopped_) {
         Descriptor client(::accept4(socket_.get(), nullptr, nullptr, SOCK_CLOEXEC));
-        limit_writing(client.get());
         if (client) {
+            limit_writing(client.get());
             std::shared_ptr<Stream> stream;
             TlsStream *tls = nullptr;
             if (tls_)
