@@ -365,6 +365,7 @@ bool Link::probe_peer() {
     const bool takes = taken_ != before, took = std::exchange(takes_, takes);
     const bool held = waits || out->held_back(), was_held = std::exchange(held_, held);
     if (probed_ != never && !((takes || took) && (held || was_held))) {
+        out->give_up();
         fail();
         return false;
     }
@@ -635,7 +636,10 @@ bool Link::write(Stream::Pieces pieces, Moment end, Seat *seat, Milliseconds sil
         case SocketWait::Interrupted: break;
         case SocketWait::TimeOver:
             if (end <= look) return !lost_;
-            if (!patience->look()) return false;
+            if (!patience->look()) {
+                out_->give_up();
+                return false;
+            }
             out_->be_patient(true);
             break;
         }

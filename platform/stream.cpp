@@ -195,6 +195,11 @@ void Stream::cut() noexcept {
     ::shutdown(socket_.get(), SHUT_RDWR);
 }
 
+void Stream::give_up() noexcept {
+    constexpr sockaddr nobody{.sa_family = AF_UNSPEC, .sa_data = {}};
+    ::connect(socket_.get(), &nobody, sizeof nobody);
+}
+
 bool pipe_address(const char *name, sockaddr_un &address) noexcept {
     address = {};
     address.sun_family = AF_UNIX;

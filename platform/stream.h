@@ -103,6 +103,9 @@ public:
 
     /// Ends both directions at once, for whoever waits here and for the peer.
     void cut() noexcept;
+    /// Ends it for a peer that has fallen silent. What that one has not taken does not reach it when it is back:
+    /// the program knows that it has failed, and may have repeated it since.
+    void give_up() noexcept;
     /// Closes this process's end of the socket, without a word to the peer.
     void forsake() noexcept { socket_ = Descriptor(); }
 

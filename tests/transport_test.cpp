@@ -14,6 +14,7 @@
 #include <fstream>
 #include <future>
 #include <latch>
+#include <linux/filter.h>
 #include <list>
 #include <map>
 #include <net/if.h>
@@ -983,6 +984,80 @@ TEST(Transport, NoticesADeadPathWhileNobodyCalls) {
         EXPECT_GE(std::chrono::steady_clock::now() - start, 1s);
         EXPECT_LT(std::chrono::steady_clock::now() - start, 10s) << "a second of silence, and one for the answer";
     }
+}
+
+/// Has the server hear nothing of its one client, as when a cable is out.
+class SilentPath {
+public:
+    explicit SilentPath(int port) {
+        for (int descriptor = 3; descriptor < 1024; ++descriptor) {
+            sockaddr_in own{}, peer{};
+            socklen_t length = sizeof own;
+            if (::getsockname(descriptor, reinterpret_cast<sockaddr *>(&own), &length) == 0 &&
+                own.sin_port == htons(static_cast<uint16_t>(port)) &&
+                ::getpeername(descriptor, reinterpret_cast<sockaddr *>(&peer), &length) == 0)
+                server_ = descriptor;
+        }
+        sock_filter drop = BPF_STMT(BPF_RET | BPF_K, 0);
+        const sock_fprog program{1, &drop};
+        EXPECT_EQ(::setsockopt(server_, SOL_SOCKET, SO_ATTACH_FILTER, &program, sizeof program), 0);
+    }
+    ~SilentPath() {
+        const int any = 0;
+        EXPECT_EQ(::setsockopt(server_, SOL_SOCKET, SO_DETACH_FILTER, &any, sizeof any), 0);
+    }
+
+private:
+    int server_ = -1;
+};
+
+TEST(Transport, DeliversNoCallThatHasFailed) {
+    std::atomic<int> received = 0;
+    TestServer server([&](ServerEnd &end, Request &request) {
+        ++received;
+        echo(end, request);
+    });
+    TanvoroServerHandleExtension extension;
+    extension.fubar = connection_up;
+    extension.idle_timeout_secs = 2;
+    Client client(server.port());
+    tanvoro_init_packager(&client.handle, &extension);
+    EXPECT_EQ(client.ask("first"), "first");
+    {
+        const SilentPath silence(server.port());
+        EXPECT_EQ(client.call({.name = "late", .idle_timeout_seconds = 2}), call_link_lost);
+    }
+    std::this_thread::sleep_for(2s); // so long the system would still try
+    EXPECT_EQ(received, 1);
+}
+
+/// A writer that has had to wait for the server leaves nothing behind that a disconnect would undo.
+TEST(Transport, ASlowServerGetsWhatWasSentBeforeADisconnect) {
+    std::counting_semaphore<> turns{0};
+    std::atomic<int> sent = 0, received = 0;
+    TestServer server([&](ServerEnd &, Request &) {
+        turns.acquire();
+        ++received;
+    });
+    clock_set_speed(0);
+    {
+        Client client(server.port());
+        const std::string piece(128 * 1024, '.');
+        std::atomic<bool> enough = false, over = false;
+        std::thread program([&] {
+            for (; !enough; ++sent)
+                EXPECT_EQ(client.call({.name = "push", .request = bytes_of(piece), .one_way = true}), 0);
+            over = true;
+        });
+        for (int before = -1; before != sent; std::this_thread::sleep_for(100ms)) before = sent;
+        clock_advance(9s);
+        std::this_thread::sleep_for(100ms);
+        for (enough = true; !over; std::this_thread::sleep_for(1ms)) turns.release();
+        program.join();
+    }
+    clock_set_speed(1);
+    turns.release(sent);
+    EXPECT_TRUE(eventually([&] { return received == sent; })) << received << " of " << sent;
 }
 
 TEST(Transport, SurvivesLinksThatAreCutAtAnyMoment) {
