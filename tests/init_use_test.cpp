@@ -366,6 +366,17 @@ TEST_F(ConnectedTest, ACallInFlightKeepsTheConnection) {
     EXPECT_EQ(INIT_disconnect(nullptr, nullptr), TANVORO_RESULT_INVALID_HANDLE);
 }
 
+TEST_F(ConnectionTest, ADisconnectFromTheServerLeavesEveryRecordInPlace) {
+    TanvoroServerHandle *made = nullptr;
+    ASSERT_EQ(INIT_connect("127.0.0.1", nullptr, nullptr, nullptr, nullptr, nullptr, server.port(), -1, 10, 1, 0,
+                           &made, nullptr),
+              TANVORO_RESULT_OK);
+    EXPECT_EQ(INIT_disconnectFromServer(made, nullptr), TANVORO_RESULT_OK);
+    EXPECT_EQ(made->uid, -1027);
+    EXPECT_EQ(INIT_disconnect(made, nullptr), TANVORO_RESULT_INVALID_HANDLE);
+    tanvoro_free(made);
+}
+
 TEST_F(ConnectedTest, ACallWithoutATicketOfItsOwnKeepsTheConnectionToo) {
     Session session(&handle, JOBM_openSession, JOBM_closeSession);
     server.answer("JOBM_getNumJobs", {.held = true, .times = 1});

@@ -32,7 +32,7 @@ std::optional<TanvoroResult> end_connect(TanvoroServerHandleExtension &extension
     return TANVORO_RESULT_BUSY;
 }
 
-TanvoroResult end_connection(TanvoroServerHandle *handle, TanvoroNBTicket *ticket) {
+TanvoroResult end_connection(TanvoroServerHandle *handle, bool frees, TanvoroNBTicket *ticket) {
     const HandleUse use(handle);
     if (!use && is_registered(handle)) return TANVORO_RESULT_BUSY; // another thread is ending it
     if (!use || !is_handle(handle)) { // without a use, another thread may just be connecting the record again
@@ -64,19 +64,17 @@ TanvoroResult end_connection(TanvoroServerHandle *handle, TanvoroNBTicket *ticke
                     read_shared(handle->uid), static_cast<void *>(handle));
         return TANVORO_RESULT_BAD_PARAM;
     }
-    const bool allocated = is_allocated(handle);
+    const bool freed = frees && is_allocated(handle);
     release_connection(*handle);
-    if (allocated) {
+    if (freed) {
         trace_debug("INIT_disconnect: freeing server handle (%p)...\n", static_cast<void *>(handle));
         tanvoro_core_free(handle);
     }
     return TANVORO_RESULT_OK;
 }
 
-/// Ends the connection. A handle that the library has allocated is freed, the program's own records stay, whichever
-/// function is called.
-TanvoroResult disconnect(TanvoroServerHandle *handle, TanvoroNBTicket *ticket) {
-    const TanvoroResult result = end_connection(handle, ticket);
+TanvoroResult disconnect(TanvoroServerHandle *handle, bool frees, TanvoroNBTicket *ticket) {
+    const TanvoroResult result = end_connection(handle, frees, ticket);
     trace_debug("init_disconnect_ex: returning result %d\n", result);
     return result;
 }
@@ -111,12 +109,14 @@ void release_forgotten(TanvoroServerHandle &handle) {
     release_connection(handle);
 }
 
+/// Frees a record that the library has allocated. The program's own records stay.
 TanvoroResult trpc_blocking_INIT_disconnect(TanvoroServerHandle *handle, TanvoroNBTicket *nbticket) {
-    return disconnect(handle, nbticket);
+    return disconnect(handle, true, nbticket);
 }
 
+/// Leaves the record in place, also one that the library has allocated. Only a connect that renews it frees it.
 TanvoroResult trpc_blocking_INIT_disconnectFromServer(TanvoroServerHandle *handle, TanvoroNBTicket *nbticket) {
-    return disconnect(handle, nbticket);
+    return disconnect(handle, false, nbticket);
 }
 
 } // namespace tanvoro
