@@ -520,14 +520,15 @@ void outputs_are_set() noexcept {
     RunningWork::set_outputs();
 }
 
-int32_t time_to_tidy(const TanvoroServerHandle *server) noexcept {
+int32_t time_to_tidy(const TanvoroServerHandle *server, bool waits) noexcept {
     constexpr std::chrono::seconds all(10);
     if (!server) return 0; // a session that was not opened names none
     const std::shared_ptr<Silence> silence = RunningWork::silence();
     if (!silence) return all.count();
     const Moment now = clock_now();
-    Moment since = never;
-    if (silence->since.compare_exchange_strong(since, now)) {
+    Moment since = silence->since;
+    if (since == never && !waits) return all.count();
+    if (since == never && silence->since.compare_exchange_strong(since, now)) {
         silence->server = server;
         return all.count();
     }

@@ -93,8 +93,9 @@ private:
 /// A call tidies up on its server, however it ends: it takes back what is there for nobody any more, or completes
 /// what it has begun. All steps of that together wait 10 seconds for a server that does not answer them. Gives
 /// the seconds that are left; 0: the other steps are to be left out. Those at another server that can be reached
-/// are not: each gets one second at least.
-int32_t time_to_tidy(const TanvoroServerHandle *server) noexcept;
+/// are not: each gets one second at least. With `waits` false the time does not begin: what follows is no such step
+/// yet, and may wait as long as the handle allows.
+int32_t time_to_tidy(const TanvoroServerHandle *server, bool waits = true) noexcept;
 /// In seconds: the time limit of one of these steps. A server that does not answer it holds nobody up, whatever the
 /// handle allows to work that the program waits for.
 int32_t tidying_limit(const TanvoroServerHandle *server) noexcept;

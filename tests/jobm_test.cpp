@@ -379,6 +379,23 @@ TEST_F(JobsTest, AProofPrintThatCannotBeMadeLeavesNoCopy) {
     }
 }
 
+TEST_F(JobsTest, OneStepWithoutAnAnswerTakesNoTimeFromTheRestOfAProofPrint) {
+    clock_set_speed(20);
+    EXPECT_EQ(INIT_setTimeout(program.connection, 12, nullptr), TANVORO_RESULT_OK);
+    const std::string job = jobs.add();
+    const char *list[] = {job.c_str()};
+    const auto print = [&](const char *step) {
+        server.answer("JOBM_performAction", {.unknown = true, .times = 1});
+        server.answer(step, {.silent = true, .times = 1});
+        return JOBM_performAction(session, list, 1, TANVORO_JOBACTION_PROOF_PRINT, nullptr);
+    };
+    EXPECT_EQ(print("JOBM_setJobAttributes"), TANVORO_RESULT_TIMEOUT);
+    EXPECT_EQ(jobs.all().size(), 1u) << "the copy is deleted";
+    EXPECT_EQ(print("JOBM_getJobAttribute"), TANVORO_RESULT_OK);
+    EXPECT_NE((*jobs.all().back())["status"], "done spooling");
+    clock_set_speed(1);
+}
+
 // ---- What becomes of a job
 
 TEST_F(JobsTest, OtherStoresHearOfIt) {

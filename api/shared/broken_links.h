@@ -81,7 +81,7 @@ auto when_connected(const TanvoroServerHandle *server, const TanvoroNBTicket *ca
 /// call is left out.
 inline bool wait_for_connection_surely(const TanvoroServerHandle *server) noexcept {
     const TicketScope whatever_is_canceled(-1);
-    const int32_t seconds = time_to_tidy(server);
+    const int32_t seconds = time_to_tidy(server, !is_connected(server));
     return seconds > 0 && wait_for_connection(server, seconds);
 }
 
