@@ -176,7 +176,7 @@ std::shared_ptr<Stream> dial_pipe(const char *name, const Admission &connection,
     sockaddr_un address;
     if (!pipe_address(name, address)) return nullptr;
     const Caller caller(-1);
-    const Interrupt *const interrupt = &caller.interrupt;
+    const Interrupt *interrupt = &caller.interrupt;
     Descriptor socket = connect_socket(reinterpret_cast<sockaddr *>(&address), sizeof address, end, interrupt);
     if (!socket) return nullptr;
     auto stream = std::make_shared<Stream>(std::move(socket));
@@ -194,6 +194,7 @@ std::shared_ptr<Stream> dial_pipe(const char *name, const Admission &connection,
         return nullptr;
     const Token proof = prove(connection.token, hello.challenge, name);
     if (CRYPTO_memcmp(proof.data(), answer.token.data(), proof.size()) != 0) return nullptr;
+    interrupt = nullptr; // once the server has prepared for this stream it takes no other one
     return ask({.moves = connection.token}) ? stream : nullptr;
 }
 
