@@ -351,16 +351,34 @@ TEST_F(JobsTest, AProofPrintLeavesNoPlainCopy) {
     clock_set_speed(1);
 }
 
-TEST_F(JobsTest, AProofPrintIsCompletedThoughACancelCutsOffItsLastRequest) {
+/// A server may answer an action, and begin with it a moment later.
+TEST_F(JobsTest, AProofPrintIsPrintedOnceThoughItsLastAnswerIsCutOff) {
+    LastingConnection connection(server);
+    Session own(connection, JOBM_openSession, JOBM_closeSession);
     const std::string job = jobs.add();
     const char *list[] = {job.c_str()};
-    server.answer("JOBM_performAction", {.unknown = true, .times = 1});
-    server.answer("JOBM_performAction", {.silent = true, .times = 1}); // it has not arrived
-    Ticket ticket;
-    EXPECT_EQ(JOBM_performAction(session, list, 1, TANVORO_JOBACTION_PROOF_PRINT, ticket), TANVORO_RESULT_OK);
-    ASSERT_TRUE(server.wait_for_calls("JOBM_performAction", 2));
-    EXPECT_EQ(ticket.cancel(), TANVORO_RESULT_CANCELED);
-    EXPECT_NE((*jobs.all().back())["status"], "done spooling");
+    for (const bool cut : {false, true}) {
+        server.forget();
+        server.answer("JOBM_performAction", {.unknown = true, .times = 1});
+        server.answer("JOBM_performAction", {.serve =
+                                                 [&](Call &) {
+                                                     server.after(500ms, [&, copy = jobs.all().back()->id] {
+                                                         jobs.perform(TANVORO_JOBACTION_PRINT, copy);
+                                                     });
+                                                     return 0;
+                                                 },
+                                             .held = true,
+                                             .times = 1});
+        Ticket ticket;
+        EXPECT_EQ(JOBM_performAction(own, list, 1, TANVORO_JOBACTION_PROOF_PRINT, ticket), TANVORO_RESULT_OK);
+        ASSERT_TRUE(server.wait_for_calls("JOBM_performAction", 2));
+        if (cut)
+            server.cut();
+        else
+            NB_cancel(ticket);
+        EXPECT_EQ(ticket.result(), cut ? TANVORO_RESULT_CONNECTION_FAILED : TANVORO_RESULT_CANCELED);
+        EXPECT_EQ(server.received("JOBM_performAction").size(), 2u);
+    }
 }
 
 TEST_F(JobsTest, AProofPrintThatCannotBeMadeLeavesNoCopy) {

@@ -52,16 +52,28 @@ AttributeList proof_settings(TanvoroSessionHandle *session, const char *job_id, 
         .add("QVPrintRange", nullptr);
 }
 
-/// Prints the copy for a proof print. Nobody else acts on it: when the answer is lost with the link, or a cancel
-/// has cut it off, the copy's status tells whether the request has arrived.
+/// Prints the copy for a proof print. Nobody else acts on it: when the answer is lost with the link, the copy's
+/// status tells whether the request has arrived, though perhaps a moment later. One that has left when a cancel
+/// comes does arrive.
 TanvoroResult print_copy(TanvoroSessionHandle *session, const char *copy_id) {
+    bool has_left = false;
     const auto print = [&] {
-        return trpc_physical_JOBM_performAction(session, &copy_id, 1, TANVORO_JOBACTION_PRINT, nullptr);
+        const LimitedCalls calls(LimitedCalls::time_limit(session->server_handle)); // which know what has left
+        const TanvoroResult result =
+            trpc_physical_JOBM_performAction(session, &copy_id, 1, TANVORO_JOBACTION_PRINT, nullptr);
+        has_left = calls.sent();
+        return result;
     };
     wait_for_connection_surely(session->server_handle);
     const TanvoroResult result = print();
-    if (result != TANVORO_RESULT_CONNECTION_FAILED && result != TANVORO_RESULT_CANCELED) return result;
-    return equal(read_attribute(session, copy_id, "status").get(), "done spooling") ? print() : result;
+    const bool arrives = has_left && result == TANVORO_RESULT_CANCELED;
+    if (arrives || (result != TANVORO_RESULT_CONNECTION_FAILED && result != TANVORO_RESULT_CANCELED)) return result;
+    for (int looks = has_left ? 20 : 1; looks > 0; looks--) {
+        if (!equal(read_attribute(session, copy_id, "status").get(), "done spooling")) return result;
+        const TicketScope whatever_is_canceled(-1);
+        if (looks > 1) pause(nullptr, Milliseconds(100));
+    }
+    return print();
 }
 
 /// Takes back the copy for a proof print that cannot be made. Nobody would look for it in the queue.
