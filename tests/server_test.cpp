@@ -77,6 +77,17 @@ TEST_F(ServerTest, NewsThatCannotBeReadInTimeEndTheSubscription) {
     EXPECT_EQ(follower.ticket.result(), TANVORO_RESULT_TIMEOUT);
 }
 
+TEST_F(ServerTest, ARefusedDetailKeepsNoOtherEventBack) {
+    server.answer("SERVER_getInfo", {.result = TANVORO_RESULT_ACCESS_DENIED});
+    Follower<TanvoroServerEvent> follower;
+    follower.follow(SERVER_getEventsEx, connection);
+    ASSERT_TRUE(server.wait_for_interest(message_messages_lost));
+    status.set_disk(1 << 20, 1 << 21);
+    server.broadcast({.code = message_server_sleeps, .arg2 = 1});
+    EXPECT_EQ(follower.take(1).at(0)->event_id, TANVORO_EVENT_SERVER_SLEEP_MODE);
+    EXPECT_EQ(follower.ticket.cancel(), TANVORO_RESULT_CANCELED);
+}
+
 TEST_F(ServerTest, AStreamIsCompleteWhileOthersBeginAndEnd) {
     constexpr int32_t end = 3000;
     std::vector<int32_t> indexes, expected;

@@ -49,8 +49,11 @@ public:
     }
 
 private:
+    // An event whose details the server refuses to tell is left out, and the others go on: most have none.
+
     bool read_info(TanvoroServerInfo *&info) {
-        if (!fetched(server_, [&] { return SERVER_getInfo(server_, &info, nullptr); }) || !info) return false;
+        const auto ask = [&] { return SERVER_getInfo(server_, &info, nullptr); };
+        if (read_about_event(server_, ask) != TANVORO_RESULT_OK || !info) return false;
         if (same_news(last_ ? *last_ : TanvoroServerInfo(), *info)) return false;
         last_ = own_copy(info);
         return true;
@@ -62,7 +65,7 @@ private:
         if (message.arg2 == online) {
             event.event_id = TANVORO_EVENT_RIP_ONLINE;
             const auto ask = [&] { return SERVER_getRipInfo(server_, message.arg3, &event.rip_info, nullptr); };
-            return fetched(server_, ask) && event.rip_info;
+            return read_about_event(server_, ask) == TANVORO_RESULT_OK && event.rip_info;
         }
         if (message.arg2 != gone) return false;
         event.event_id = TANVORO_EVENT_RIP_DISCONNECTED;

@@ -18,7 +18,8 @@
 //
 // A subscription leaves nothing out. An event that cannot be delivered, because there is no memory for it or the
 // server is not heard in time or refuses to tell more, ends the subscription, whose result says why: the program
-// knows then that it has to look at the server anew. Only what has gone on the server meanwhile is left out.
+// knows then that it has to look at the server anew. Left out is only what has gone on the server meanwhile, and a
+// server event whose details are refused.
 #pragma once
 
 #include "api/shared/answers.h"
