@@ -244,6 +244,11 @@ TEST_F(ServerTest, JobsAreCountedAnewOnANewConnection) {
     clock_set_speed(1);
 }
 
+TEST_F(ServerTest, StorageEventsWithoutATicketEndWithTheirConnection) {
+    const auto cut = [](TanvoroStorageInfoEvent *, void *server) { static_cast<Server *>(server)->cut(); };
+    EXPECT_EQ(SERVER_getStorageInfoEventsEx(connection, cut, &server, nullptr), TANVORO_RESULT_CONNECTION_FAILED);
+}
+
 TEST_F(ServerTest, StorageEventsEndWithAnAnswerThatComesTooLate) {
     jobs.add({{"size", "100"}});
     ASSERT_EQ(INIT_setTimeout(connection, 1, nullptr), TANVORO_RESULT_OK);

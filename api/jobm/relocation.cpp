@@ -195,11 +195,6 @@ TanvoroResult delete_job(JobSession &session, const char *job_id, const TanvoroN
     return result == TANVORO_RESULT_JOB_NOT_FOUND ? TANVORO_RESULT_OK : result;
 }
 
-/// Whether a server cannot be reached any more.
-bool is_gone(const TanvoroServerHandle *server) noexcept {
-    return !is_connected(server) && !reconnects(server);
-}
-
 /// Brings one job to the other server. It leaves the first one only when the other has named the new job.
 TanvoroResult Relocation::relocate(int32_t job, JobSession &source, JobSession &destination) {
     TanvoroResult &outcome = results.value[job];

@@ -102,7 +102,9 @@ public:
         if (result != TANVORO_RESULT_OK) return result;
         constexpr int32_t moment = 1; // second; a new connection need not bring any event
         bool outdated = false;
-        while (!outdated && nb_outlasts(&events, ticket_, moment)) outdated = has_new_connection();
+        // Nobody can cancel it for a caller without a ticket, so it ends with its connection then.
+        while (!outdated && nb_outlasts(&events, ticket_, moment))
+            outdated = has_new_connection() || (nb_runs_on_caller(ticket_) && is_gone(server_));
         nb_cancel(&events);
         nb_wait_check_progress_and_destroy(&events, nullptr, nullptr, &result);
         if (outdated) result = TANVORO_RESULT_CONNECTION_FAILED;

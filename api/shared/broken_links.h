@@ -34,6 +34,11 @@ private:
     int32_t uid_;
 };
 
+/// Whether the server cannot be reached any more.
+inline bool is_gone(const TanvoroServerHandle *server) noexcept {
+    return !is_connected(server) && !reconnects(server);
+}
+
 /// Waits for a connection that comes back, as long as the calling thread's work is not canceled, and for so many
 /// seconds at most (0 or less: without a limit). Whether it is there.
 inline bool wait_for_connection(const TanvoroServerHandle *server, int32_t seconds = 0) noexcept {

@@ -46,14 +46,13 @@ TanvoroResult Subscription::wait_for_cancel(const std::function<void()> &look) n
     // Nobody can cancel it for a caller without a ticket. So it ends with its connection, which is looked at now
     // and then.
     constexpr Milliseconds moment(1000);
-    const auto stands = [&] { return is_connected(server_) || reconnects(server_); };
     while ((look || nb_runs_on_caller(ticket_)) && result_ == TANVORO_RESULT_PENDING) {
         try {
             if (look) look();
         } catch (...) {
             end(result_of_exception());
         }
-        if (nb_runs_on_caller(ticket_) && !stands()) end(TANVORO_RESULT_CONNECTION_FAILED);
+        if (nb_runs_on_caller(ticket_) && is_gone(server_)) end(TANVORO_RESULT_CONNECTION_FAILED);
         if (result_ == TANVORO_RESULT_PENDING) pause(ticket_, moment);
     }
     result_.wait(TANVORO_RESULT_PENDING);
