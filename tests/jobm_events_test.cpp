@@ -309,6 +309,26 @@ TEST_F(JobEventsTest, AnOlderServerMayTakeThePlaceOfOneThatCombinesChanges) {
     clock_set_speed(1);
 }
 
+TEST_F(JobEventsTest, AServerThatIsSlowToTellItsVersionIsNoOlderOne) {
+    clock_set_speed(20);
+    const std::string job = jobs.add();
+    LastingConnection connection(server);
+    Session own(connection, JOBM_openSession, JOBM_closeSession);
+    JobFollower follower;
+    follower.follow(JOBM_getFilteredEvents, own, false, true, nullptr);
+    follower.wait_until_ready();
+    server.forget();
+    server.answer("JOBM_query_api_version", {.silent = true, .times = 1});
+    ASSERT_EQ(INIT_setTimeout(connection, 1, nullptr), TANVORO_RESULT_OK);
+    cut_noticeably(server, connection);
+    EXPECT_TRUE(server.wait_for_calls("JOBM_query_api_version", 2));
+    jobs.change(job, {{"title", "A"}});
+    EXPECT_TRUE(follower.wait([&] { return !follower.types.empty(); }));
+    follower.end();
+    EXPECT_EQ(follower.types, std::vector<int32_t>{TANVORO_JOBEVENTTYPE_COALESCED_CHANGE});
+    clock_set_speed(1);
+}
+
 TEST_F(JobEventsTest, ANewIdIsANewJobOnSomeServers) {
     char tag[] = "qpl4";
     TanvoroServerHandleExtension *extension = tanvoro_get_tshx(program.connection);

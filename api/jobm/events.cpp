@@ -17,6 +17,7 @@
 #include "api/jobm/messages.h"
 #include "api/shared/answers.h"
 #include "api/shared/broken_links.h"
+#include "api/shared/inner_call.h"
 #include "api/shared/inner_session.h"
 #include "api/shared/memory.h"
 #include "api/shared/text.h"
@@ -261,10 +262,15 @@ bool replace_job(const Callback &program, const TanvoroJobEvent &change) {
     return true;
 }
 
-/// Whether the server can send changes combined.
-bool combines_changes(TanvoroServerHandle *server) {
+/// Whether the server can send changes combined; nothing when it does not say so in time.
+std::optional<bool> combines_changes(TanvoroServerHandle *server) {
     int32_t major = 0, minor = 0;
-    JOBM_query_api_version(server, &major, &minor, nullptr);
+    // The query itself has no result, but its ticket has.
+    const TanvoroResult result = run_inner_call(nullptr, {.repeats = false}, [&](TanvoroNBTicket *ticket) {
+        JOBM_query_api_version(server, &major, &minor, ticket);
+        return TANVORO_RESULT_OK;
+    });
+    if (is_unanswered(result)) return std::nullopt;
     return major > 3 || (major == 3 && minor >= 17);
 }
 
@@ -276,7 +282,7 @@ public:
     /// Has the server send changes combined, if it can.
     void combine_changes() {
         const FirstConnection connection(session_->server_handle);
-        if (!combines_changes(session_->server_handle)) return;
+        if (!combines_changes(session_->server_handle).value_or(false)) return;
         combining_uid_ = connection.uid();
         single_since_ = INT32_MAX;
     }
@@ -329,10 +335,10 @@ private:
         TanvoroServerHandle *server = session_->server_handle;
         const FirstConnection connection(server);
         if (connection.uid() == combining_uid_ || single_since_ < INT32_MAX || !connection.stands()) return;
-        const bool combines = combines_changes(server);
-        if (!connection.stands()) return; // it was another server perhaps
+        const std::optional<bool> combines = combines_changes(server);
+        if (!combines || !connection.stands()) return; // it is asked again, or was another server perhaps
         combining_uid_ = connection.uid();
-        if (combines) return;
+        if (*combines) return;
         single_since_ = connection.uid();
         subscription.ask_for({message_change});
     }
