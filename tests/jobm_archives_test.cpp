@@ -1073,7 +1073,7 @@ TEST_F(RelocationTest, AServerFailsHalfWay) {
     for (const bool copy : {true, false}) {
         const Texts list = {peer.add_job("A", ""), peer.add_job("B", ""), peer.add_job("C", "")};
         server.answer("JOBM_relocateJobs", {.serve = [&](Call &call) {
-                          if (!copy) jobs.perform(TANVORO_JOBACTION_DELETE, list[0]);
+                          if (!copy) server.after(300ms, [&] { jobs.perform(TANVORO_JOBACTION_DELETE, list[0]); });
                           call.set("results", std::vector<int32_t>{TANVORO_RESULT_OK, TANVORO_RESULT_OK});
                           call.set("new_job_ids", Texts{"X1", ""});
                           return TANVORO_RESULT_CONNECTION_FAILED;

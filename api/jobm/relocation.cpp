@@ -96,6 +96,7 @@ struct Relocation {
     int32_t count = number; // of the lists below
     TextList new_ids{count};
     Returned<TanvoroResult> results;
+    Moment settled{}; // when a job that the server has sent has left it: perhaps a moment after the answer
 
     TanvoroResult by_server(const std::string &address, const char *user, const char *password);
     TanvoroResult by_client(TanvoroServerHandle *destination);
@@ -110,9 +111,12 @@ struct Relocation {
 bool Relocation::is_done(int32_t job) {
     if (!results.value || job >= count || results.value[job] != TANVORO_RESULT_OK) return false;
     if (copies) return new_ids[job] && *new_ids[job];
-    Returned<char> status;
-    return JOBM_getJobAttribute(session, jobs[job], "status", &status.value, nullptr) ==
-           TANVORO_RESULT_JOB_NOT_FOUND;
+    for (;;) {
+        Returned<char> status;
+        const TanvoroResult result = JOBM_getJobAttribute(session, jobs[job], "status", &status.value, nullptr);
+        if (result == TANVORO_RESULT_JOB_NOT_FOUND) return true;
+        if (clock_now() >= settled || !pause(caller, Milliseconds(100))) return false;
+    }
 }
 
 /// Gives every job that is not done the same result, whatever the server has said of it.
@@ -142,6 +146,7 @@ TanvoroResult Relocation::by_server(const std::string &address, const char *user
     };
     const TanvoroResult result =
         run_inner_call(caller, progress, when_connected(session->server_handle, caller, start));
+    settled = moment_after(2);
     const bool answered = answer != &none;
     if (answered) results.value = answer;
     // With such an answer the server tells of its own link to the other one.
