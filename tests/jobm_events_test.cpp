@@ -390,6 +390,10 @@ TEST_F(JobEventsTest, AListOutlastsItsConnectionOrHasNoEnd) {
             << "a job has gone with the link, and another has changed";
         follower.end();
         EXPECT_EQ(std::ranges::count(follower.types, TANVORO_JOBEVENTTYPE_CHANGED), 1) << "no other has";
+        EXPECT_EQ(std::ranges::count(std::ranges::find(follower.types, TANVORO_JOBEVENTTYPE_CHANGED),
+                                     follower.types.end(), TANVORO_JOBEVENTTYPE_INITIAL),
+                  0)
+            << "live events come behind the list";
         std::vector<std::string> expected = {listed.front()};
         for (const JobPointer &job : jobs.all()) expected.push_back(job->id);
         EXPECT_EQ(listed, expected) << "each job once";
@@ -401,6 +405,24 @@ TEST_F(JobEventsTest, AListOutlastsItsConnectionOrHasNoEnd) {
     EXPECT_EQ(follower.ticket.result(), TANVORO_RESULT_CONNECTION_FAILED);
     EXPECT_FALSE(follower.listed);
     clock_set_speed(1);
+}
+
+TEST_F(JobEventsTest, AListThatIsReadAgainTellsOnlyOfSelectedChanges) {
+    const std::string selected = jobs.add(), other = jobs.add();
+    AttributeList selection;
+    selection.add("ID", selected.c_str(), true);
+    LastingConnection connection(server);
+    Session own(connection, JOBM_openSession, JOBM_closeSession);
+    JobFollower follower([&](const TanvoroJobEvent &event) {
+        if (!event.job_id || event.job_id != other) return;
+        for (const std::string &job : {selected, other}) jobs.change(job, {{"title", "A"}});
+        cut_noticeably(server, connection);
+    });
+    follower.follow(JOBM_getFilteredEvents, own, true, false, selection.get());
+    follower.wait_until_ready();
+    follower.end();
+    EXPECT_EQ(follower.queue[selected]["title"], "A");
+    EXPECT_EQ(std::ranges::count(follower.types, TANVORO_JOBEVENTTYPE_CHANGED), 1);
 }
 
 TEST_F(JobEventsTest, NewsOfALostLinkIsOlderThanTheListBehindIt) {

@@ -27,6 +27,7 @@
 
 #include <array>
 #include <latch>
+#include <map>
 #include <optional>
 #include <string>
 #include <unordered_map>
@@ -130,17 +131,23 @@ size_t digest(const TanvoroAttributes *attributes) noexcept {
 /// The jobs that there are when a subscription begins.
 class JobList {
 public:
-    JobList(const Callback &program, TanvoroServerHandle *server) noexcept : program_(program), server_(server) {}
+    JobList(const Callback &program, TanvoroServerHandle *server, const TanvoroAttributes *selection) noexcept
+        : program_(program), server_(server), selection_(selection) {}
 
     /// Delivers every job, and an event without one as the end. A list that breaks off has no end, and gives the
-    /// reason; with its connection it comes back, and tells of jobs that have changed meanwhile, and behind the end
-    /// of those that have gone.
+    /// reason; with its connection it comes back, and tells behind the end, like live events, of jobs that have
+    /// changed or gone meanwhile.
     TanvoroResult deliver() {
         const TanvoroResult result = repeat_when_connected(server_, nullptr, never, [&] { return read(); });
         if (nb_is_canceled(nullptr)) return TANVORO_RESULT_CANCELED;
         const bool refused = delivered_.empty() && !is_unanswered(result); // which leaves the events to follow
         if (result != TANVORO_RESULT_OK && !refused) return result;
         deliver(TANVORO_JOBEVENTTYPE_INITIAL, nullptr, nullptr);
+        for (auto &[id, attributes] : changed_) {
+            if (nb_is_canceled(nullptr)) return TANVORO_RESULT_CANCELED;
+            std::string job = id;
+            deliver(TANVORO_JOBEVENTTYPE_CHANGED, job.data(), attributes.get());
+        }
         for (std::string &id : gone_) deliver(TANVORO_JOBEVENTTYPE_DELETED, id.data(), nullptr);
         return TANVORO_RESULT_OK;
     }
@@ -196,7 +203,7 @@ private:
             if (is_new)
                 deliver(TANVORO_JOBEVENTTYPE_INITIAL, places[i], jobs.records[i]);
             else if (job->second.digest != before.digest)
-                deliver(TANVORO_JOBEVENTTYPE_CHANGED, places[i], jobs.records[i]);
+                changed_[places[i]] = own_copy(jobs.records[i]);
         }
         return result;
     }
@@ -222,14 +229,16 @@ private:
         event.attributes = attributes;
         event.server_handle = server_;
         find_device(attributes, event.device_index);
-        program_(&event);
+        if (type == TANVORO_JOBEVENTTYPE_INITIAL || passes(event, selection_)) program_(&event);
     }
 
     const Callback &program_;
     TanvoroServerHandle *server_;
+    const TanvoroAttributes *selection_;
     int32_t uid_ = 0;
     int32_t readings_ = 0;
     std::unordered_map<std::string, Delivered> delivered_; // a list that begins anew goes on with the other jobs
+    std::map<std::string, RecordOwner<TanvoroAttributes>> changed_;
     std::vector<std::string> gone_;
 };
 
@@ -302,7 +311,7 @@ public:
                               message_document_page});
         TanvoroResult listed = TANVORO_RESULT_OK;
         if (with_list) {
-            JobList list(program_, session_->server_handle);
+            JobList list(program_, session_->server_handle, selection_);
             listed = list.deliver();
             list_uid_ = list.uid();
         }
