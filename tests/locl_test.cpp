@@ -3,6 +3,8 @@
 #include "platform/string_table.h"
 #include "print_server/locl.h"
 
+#include <deque>
+
 using namespace tanvoro;
 
 namespace {
@@ -282,17 +284,28 @@ TEST_F(LocalizedStrings, WhatWasKeptForALostConnectionGoesWithIt) {
     EXPECT_EQ(INIT_disconnectFromServer(&lost, nullptr), TANVORO_RESULT_OK);
 }
 
-TEST_F(LocalizedStrings, WhatNobodyUsesAnyMoreAfterABreakIsNotKept) {
+TEST_F(LocalizedStrings, SessionsThatABreakHasEndedKeepTheirStrings) {
     LastingConnection broken(server), other(server);
     Strings used(broken), left(broken), elsewhere(other);
     for (Strings *session : {&used, &left, &elsewhere}) cache(*session);
     server.cut();
     ASSERT_TRUE(broken.made(2) && other.made(2));
     EXPECT_EQ(look_up(used, "ready"), "Bereit");
-    Strings next(broken);
-    cache(next);
+    std::deque<Strings> next;
+    cache(next.emplace_back(broken));
     server.forget();
-    for (Strings *session : {&used, &elsewhere, &next}) EXPECT_EQ(look_up(*session, "ready"), "Bereit");
+    for (Strings *session : {&used, &left, &elsewhere, &next[0]}) EXPECT_EQ(look_up(*session, "ready"), "Bereit");
+    EXPECT_TRUE(server.received().empty());
+
+    // But they do not pile up when a program never closes them.
+    for (int breaks = 3; breaks < 23; breaks++) {
+        server.cut();
+        ASSERT_TRUE(broken.made(breaks) && other.made(breaks));
+        EXPECT_EQ(look_up(used, "ready"), "Bereit");
+        cache(next.emplace_back(broken));
+    }
+    server.forget();
+    for (Strings *session : {&used, &next[10], &elsewhere}) EXPECT_EQ(look_up(*session, "ready"), "Bereit");
     EXPECT_TRUE(server.received().empty());
     EXPECT_EQ(look_up(left, "ready"), "Bereit"); // the session lives on at the server
     EXPECT_EQ(server.received("LOCL_getString").size(), 1u);

@@ -5,6 +5,7 @@
 #include "platform/handle.h"
 #include "platform/string_table.h"
 
+#include <algorithm>
 #include <string>
 
 namespace tanvoro {
@@ -58,12 +59,15 @@ TanvoroResult StringCache::load(TanvoroSessionHandle *session) {
     const std::lock_guard lock(mutex_);
     entry->table.swap(kept); // nobody finds it when the entry has been forgotten
     entry->uid = uid;
-    // A program opens new sessions after each break of the link, and cannot close the former ones. But it may go on
-    // using their strings.
-    std::erase_if(entries_, [&](const auto &item) {
-        const Entry &former = *item.second;
-        return former.session.server_handle == entry->session.server_handle && former.uid < uid;
-    });
+    // After a break of the link a program may open new sessions and never close the former ones, but it may go on
+    // using their strings: the last ones stay. A load adds one at most, so it is enough that one goes.
+    constexpr int most = 16;
+    const auto former = [&](const auto &item) {
+        return item.second->session.server_handle == entry->session.server_handle && item.second->uid < uid;
+    };
+    if (std::ranges::count_if(entries_, former) > most)
+        entries_.erase(std::ranges::min_element(
+            entries_, {}, [&](const auto &item) { return former(item) ? item.second->uid : uid; }));
     return result;
 }
 
