@@ -110,9 +110,11 @@ TanvoroResult follow_log(TanvoroSessionHandle *session, TanvoroNBTicket *ticket,
 
 TanvoroResult trpc_blocking_ACCT_getJobLog(TanvoroSessionHandle *handle, TanvoroAttributes ***jobLog,
                                            int32_t *num_jobs, TanvoroNBTicket *) {
-    if (jobLog) *jobLog = nullptr;
-    const TanvoroResult result = trpc_physical_ACCT_getJobLog(handle, jobLog, num_jobs, nullptr);
-    if (jobLog && *jobLog) outputs_are_set();
+    TanvoroAttributes *none, **log = &none; // until the server's list takes its place, or NULL for an empty one
+    const TanvoroResult result = trpc_physical_ACCT_getJobLog(handle, jobLog ? &log : nullptr, num_jobs, nullptr);
+    if (log == &none) return result;
+    *jobLog = log;
+    outputs_are_set();
     return result;
 }
 

@@ -58,6 +58,17 @@ TEST_F(AcctTest, PrintedJobsAreLoggedAndCounted) {
     EXPECT_EQ(ACCT_getGlobalPageCounters(session, 7, &counters, nullptr), TANVORO_RESULT_BAD_DEVICE_INDEX);
 }
 
+TEST_F(AcctTest, AJobLogThatDoesNotComeLeavesTheFormerOne) {
+    TanvoroAttributes **list = nullptr;
+    int32_t count = 0;
+    log("7");
+    ASSERT_EQ(ACCT_getJobLog(session, &list, &count, nullptr), TANVORO_RESULT_OK);
+    server.answer("ACCT_getJobLog", {.cut_before = true});
+    EXPECT_EQ(ACCT_getJobLog(session, &list, &count, nullptr), TANVORO_RESULT_CONNECTION_FAILED);
+    ASSERT_TRUE(list);
+    EXPECT_EQ(ids_of(take(list, count)), "7 ");
+}
+
 TEST_F(AcctTest, WhoSubscribesAndThenReadsTheLogHasEachEntryOnce) {
     constexpr int entries = 10000;
     constexpr uint64_t first = uint64_t{1} << 33;
