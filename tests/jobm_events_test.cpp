@@ -374,9 +374,9 @@ TEST_F(JobEventsTest, AListOutlastsItsConnectionOrHasNoEnd) {
             listed.push_back(event.job_id);
             if (listed.size() != count) return;
             const int32_t uid = event.server_handle->uid;
-            server.cut();
             jobs.perform(TANVORO_JOBACTION_DELETE, listed.front()); // so that the others move up
             jobs.change(listed[1], {{"title", "B"}});
+            server.cut(); // behind them: the next link may be there at once, and would bring the news of them, too
             EXPECT_TRUE(
                 eventually([&] { return !is_connected(event.server_handle) || event.server_handle->uid != uid; }));
         };
