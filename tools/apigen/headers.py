@@ -27,7 +27,8 @@ CONVENTIONS = """\
  *   function's comment says so. For that the call may go on for up to 10 seconds after the cancel.
  * - Memory: what a function allocates belongs to the program, and the function's comment names the one that frees it.
  * - Threads: functions may be called on any thread, also on the same connection at once. Threads that make many calls
- *   at the same time get about three times as many through with a connection each.
+ *   at the same time get about three times as many through with a connection each. To end a thread that is in a call,
+ *   cancel the call; pthread_cancel() aborts the program.
  * - Callbacks mostly run on threads of the library, which the program's language must allow (Perl does not). End all
  *   subscriptions and take the trace hook back before the program ends: an interpreter frees what would still be
  *   called, and some wait for the threads that have called them. A process that a callback starts inherits blocked
