@@ -447,6 +447,7 @@ int32_t ClientEnd::make(const Exchange &exchange, Call &call, FrameStart &start)
 
 /// Tells the server that nobody waits for this answer any more.
 void ClientEnd::give_up(uint32_t id) {
+    leave_to_system(); // which must not deliver the request long after this
     FrameStart cancel(FrameType::Cancel, id);
     send(cancel, {}, {});
 }

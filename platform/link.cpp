@@ -349,6 +349,11 @@ Moment Link::probe_for_others(Milliseconds silence) noexcept {
     return next;
 }
 
+void Link::leave_to_system() noexcept {
+    std::lock_guard lock(out_mutex_);
+    if (!writing_) out_->be_patient(false);
+}
+
 /// Nothing was heard for too long: the first time the other end is probed, the second time the link is lost.
 bool Link::probe_peer() {
     std::shared_ptr<Stream> out;

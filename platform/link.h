@@ -121,6 +121,9 @@ protected:
     void listen() noexcept;
     /// Does what a thread that waits does when it has heard nothing for so long. When to call it again.
     Moment probe_for_others(Milliseconds silence) noexcept;
+    /// A thread that has waited for the other end does so no more. The system judges a silent one again, unless
+    /// somebody writes.
+    void leave_to_system() noexcept;
     /// When the other end last gave a sign.
     Moment heard() const noexcept { return heard_; }
 

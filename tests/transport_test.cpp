@@ -1012,23 +1012,31 @@ private:
 };
 
 TEST(Transport, DeliversNoCallThatHasFailed) {
-    std::atomic<int> received = 0;
-    TestServer server([&](ServerEnd &end, Request &request) {
-        ++received;
-        echo(end, request);
-    });
-    TanvoroServerHandleExtension extension;
-    extension.fubar = connection_up;
-    extension.idle_timeout_secs = 2;
-    Client client(server.port());
-    tanvoro_init_packager(&client.handle, &extension);
-    EXPECT_EQ(client.ask("first"), "first");
-    {
-        const SilentPath silence(server.port());
-        EXPECT_EQ(client.call({.name = "late", .idle_timeout_seconds = 2}), call_link_lost);
+    const struct {
+        int failure;
+        int limit;         // in seconds
+        Milliseconds rest; // of the silence: the system's last attempt may just be due when the call ends
+    } cases[] = {{call_link_lost, 0, 0ms}, {call_timed_out, 2, 500ms}};
+    for (const auto &[failure, limit, rest] : cases) {
+        SCOPED_TRACE(failure);
+        std::atomic<int> received = 0;
+        TestServer server([&](ServerEnd &end, Request &request) {
+            received += request.kind == Request::Kind::Call;
+            echo(end, request);
+        });
+        Client client(server.port());
+        tanvoro_set_idle_timeout(client.handle.uid, 1);
+        EXPECT_EQ(client.ask("first"), "first");
+        {
+            const SilentPath silence(server.port());
+            Started call(client, {.name = "late", .timeout_seconds = limit, .idle_timeout_seconds = 1});
+            EXPECT_TRUE(eventually([&] { return call.now() != TANVORO_RESULT_PENDING; }));
+            EXPECT_EQ(call.result(), failure);
+            std::this_thread::sleep_for(rest);
+        }
+        std::this_thread::sleep_for(3s); // so long the system would still try
+        EXPECT_EQ(received, 1);
     }
-    std::this_thread::sleep_for(2s); // so long the system would still try
-    EXPECT_EQ(received, 1);
 }
 
 /// A writer that has had to wait for the server leaves nothing behind that a disconnect would undo.
