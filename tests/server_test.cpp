@@ -99,8 +99,9 @@ TEST_F(ServerTest, AStreamIsCompleteWhileOthersBeginAndEnd) {
             fresh = fresh && std::to_string(event.rip_info->rip_index) == event.rip_info->name;
         }
         if (event.server_info) {
+            // The room may be the same: another raster processor is news, too.
             fresh =
-                fresh && event.server_info->disk_free_kb > std::exchange(free_kb, event.server_info->disk_free_kb);
+                fresh && event.server_info->disk_free_kb >= std::exchange(free_kb, event.server_info->disk_free_kb);
             // At least as new as the message that came before this one's.
             fresh = fresh && (indexes.empty() || free_kb >= indexes.back());
         }
